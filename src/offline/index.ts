@@ -35,10 +35,10 @@ import {
 } from './sync/syncEngine'
 
 /*
- * The door of this folder.
- *
- * What a pane does when it opens a note for editing:
- *   1. `takeOverQueuedText(id)`: text that still waits for the server. Show it, on its `baseVersion`; ask nothing.
+* Entry point of the offline folder.
+*
+* When a pane opens a note for editing:
+*   1. `takeOverQueuedText(id)`: unsent text. Show it, based on its `baseVersion`, without asking.
  *   2. else `loadDraft(id)` and `shouldOfferRestore(draft, …server copy)`: ask once. Restore: `takeOverDraft(draft)`,
  *      then save its text on `draft.baseVersion`. Discard: `discardDraft(draft)`.
  * Drafts of other open windows, confirmed ones and those of an open conflict are never offered.
@@ -46,8 +46,8 @@ import {
  * After a failed save, `isTextKept(id, text)` says whether this device holds that text (draft or queue). If not, say so
  * and ask before leaving. An error with `queued: true` needs no further `enqueueOfflineWrite`.
  *
- * A save's answer may carry another title than the one sent, when only another device changed it: show the answer's
- * title unless the title field holds unsent text.
+ * The response to a save may contain another title than the one sent, if only another device changed it: show that title
+ * unless the title field has unsent text.
  */
 
 /** For `provideApiServices`. */
@@ -77,17 +77,17 @@ export const offlineServices = {
 
 let hasStarted = false
 
-/** Listeners of this folder, once; before the first read. */
+/** Registers this folder's listeners, once. Call before the first read. */
 export function startOffline(): void {
   if (hasStarted) return
   hasStarted = true
   window.addEventListener('online', () => setOfflineDataMode(false))
-  // Notes who is signed in, for words that arrive after a forced sign-out.
+  // Remembers the signed-in user, for text that is stored after a forced sign-out.
   on('sorna:token-changed', getOfflineScope)
   getOfflineScope()
   notifyOnForeignChanges()
   watchLostChanges()
-  // What was written while the space had its notes switched off may have waited for this.
+  // Text written while notes were disabled in the workspace may be accepted now.
   realtimeClient.on('workspace:updated', () => {
     if (countQueuedWrites() > 0) void sendWaitingNotes()
   })

@@ -2,8 +2,8 @@ import { decodeTokenPayload, getAuthToken } from '@/api/session'
 import { addressKey } from '@/lib/webOrigin'
 
 /*
- * Whose data: everything kept on this device belongs to one server and one user, and is read for those two only.
- */
+* Everything stored on this device belongs to one server and one user, and is only read for that combination.
+*/
 
 export interface Account {
   /** As `getServerScope` gives it. */
@@ -12,17 +12,17 @@ export interface Account {
 }
 
 export interface SignedOutAccount extends Account {
-  /** Notes for which something waits for the server. */
+  /** Ids of notes with unsent changes. */
   unsent: string[]
 }
 
 const loopbackHosts = ['127.0.0.1', 'localhost', '[::1]']
 const leftKey = 'sorna-left-accounts'
-/** Copies of what the server has, in local storage: server, user and workspace follow. */
+/** Keys of cached server data in local storage, followed by server, user and workspace. */
 const mirrors = /^sorna-task-(?:offline|plans):v\d+:[^:]*:([^:]*):([^:]*)$/
 let lastSignedIn: string | null = null
 const writers = new Map<string, string>()
-/** There was no room to write it down. */
+/** Kept in memory because local storage was full. */
 let unwritten: SignedOutAccount | null = null
 
 export function getServerScope(): string {
@@ -60,7 +60,7 @@ export function getOfflineScope(): string {
     lastSignedIn = scopeOf({ server: getServerScope(), userId: user })
     return lastSignedIn
   }
-  // A forced sign-out takes the token before the last words are stored: they still belong to whoever typed them.
+  // A forced sign-out removes the token before the last text is stored: it still belongs to the user who typed it.
   return lastSignedIn ?? getAnonymousScope()
 }
 
@@ -79,7 +79,7 @@ export const getAnonymousScope = () => `${segment(getServerScope())}:anonymous`
 
 export const isAnonymousScope = (scope: string) => scope.endsWith(':anonymous')
 
-/** Under whose name a write of this note is queued: a save that fails late may outlive its session. */
+/** The scope in which a write of this note is queued: a save may fail after its session has ended. */
 export const getWriterScope = (noteId: string) => writers.get(noteId) ?? getOfflineScope()
 
 export async function asCurrentWriter<T>(noteId: string, save: () => Promise<T>): Promise<T> {
@@ -99,14 +99,14 @@ export function listSignedOutAccounts(): SignedOutAccount[] {
   try {
     written = JSON.parse(readStorage(leftKey) || '[]')
   } catch {
-    // Nobody has left.
+    // No account has signed out.
   }
   return unwritten ? [...written.filter(isOther(unwritten)), unwritten] : written
 }
 
 const isOther = (account: Account) => (other: Account) => scopeOf(other) !== scopeOf(account)
 
-/** Their copies go as soon as that is possible, at the next start at the latest. A full device keeps nobody signed in. */
+/** Marks the account's local data for deletion, at the next start at the latest. Works even if storage is full. */
 export function markAccountSignedOut(account: SignedOutAccount): void {
   const left = JSON.stringify([...listSignedOutAccounts().filter(isOther(account)), account])
   try {

@@ -4,22 +4,22 @@ import { contentFingerprint } from '../mergeBase/snapshots'
 import { copyToDisk } from './diskCopy'
 
 /*
- * Queue, drafts and conflict records share a few megabytes of local storage. When a write is refused, make room with
- * what exists elsewhere, and never with the only copy of a text.
- */
+* Queue, drafts and conflict records share a few megabytes of local storage. When it is full, data that also exists
+* elsewhere is removed, but never the only copy of a text.
+*/
 
 export type TextPatch = [from: number, to: number, insert: string]
 
 export interface LongTexts {
   content: string
   contentText: string
-  /** Which draft it is, as it was written down. */
+  /** Id of the stored draft, to which later changes refer. */
   record?: string
-  /** Makes of the content the text that it grew from, until the browser's database has that (`mergeBase/mergeBases.ts`). */
+  /** Patch from the content back to its merge base, until IndexedDB has that (`mergeBase/mergeBases.ts`). */
   grownFrom?: TextPatch | undefined
 }
 
-/** The rest of the draft stands here as it is now. */
+/** A patch to a stored draft. All fields except the long texts are stored in full. */
 export interface DraftChange {
   record: string
   about: object
@@ -29,18 +29,18 @@ export interface DraftChange {
 
 /** What the server has confirmed. */
 export interface ConfirmedFingerprints extends TextFingerprints {
-  /** The note's, if this text is all of it. */
+  /** The note's version, if this is its complete text. */
   version?: number
 }
 
 export const draftPrefix = 'sorna-draft-'
 export const draftIndexKey = 'sorna-draft-index'
-/** Beside a draft's slot: the fingerprints that the server has confirmed. Spares writing the text again. */
+/** Fingerprints of a draft's text that the server has confirmed. Stored separately, to avoid rewriting the text. */
 export const confirmedPrefix = 'sorna-confirmed-draft-'
-/** Beside a long draft: what was changed in it since it was written down as a whole. */
+/** Changes to a long draft since it was last stored in full. */
 export const draftChangePrefix = 'sorna-typed-draft-'
 export const conflictsKey = 'sorna-note-sync-conflicts:v1'
-/** Words of all other features (`unsentStore.ts`). */
+/** Unsent content of all other features (`unsentStore.ts`). */
 export const unsentStorePrefix = 'sorna-kept:v1:'
 const lenders = new Set<() => void>()
 
@@ -53,7 +53,7 @@ export function readJson<T>(key: string): T | null {
   }
 }
 
-/** Throws when there is no room. */
+/** Throws if the storage is full. */
 export function writeKey(key: string, text: string): void {
   localStorage.setItem(key, text)
   copyToDisk(key, text)
@@ -69,7 +69,7 @@ export function removeKey(key: string): void {
   }
 }
 
-/** Windows that write the index in the same moment replace each other's entries: the drafts themselves tell the rest. */
+/** Windows that write the index at the same time may lose entries, so the keys of the drafts are listed too. */
 export function readDraftIndex(): string[] {
   const listed = readJson<unknown>(draftIndexKey)
   const slots = new Set(Array.isArray(listed) ? listed.filter((slot): slot is string => typeof slot === 'string') : [])
@@ -83,12 +83,12 @@ export function readDraftIndex(): string[] {
   return [...slots]
 }
 
-/** All that pages have of a note. */
+/** The draft slots that all pages have for a note. */
 export function listDraftSlots(noteId: string): string[] {
   return [...new Set([noteId, ...readDraftIndex().filter((slot) => slot.startsWith(`${noteId}~`))])]
 }
 
-/** `change`: as it is stored. One of an earlier draft says nothing about this one, which was written later. */
+/** Applies a stored change to its draft. A change that belongs to an earlier draft is ignored. */
 export function withDraftChange<T extends LongTexts>(whole: T, change: string | null): T {
   if (!change) return whole
   const { record, about, content, contentText } = JSON.parse(change) as DraftChange
@@ -109,7 +109,7 @@ export function readStoredDraft<T extends LongTexts>(slot: string): T | null {
   return whole && withDraftChange(whole, localStorage.getItem(draftChangePrefix + slot))
 }
 
-/** Without its draft, a change says nothing: it goes last. */
+/** Removes a draft, then its change: a change without a draft is ignored. */
 export function removeStoredDraft(slot: string): void {
   for (const prefix of [draftPrefix, confirmedPrefix, draftChangePrefix]) removeKey(prefix + slot)
 }
@@ -121,17 +121,17 @@ export function readConfirmed(slot: string, draft: { title?: string; content?: s
   return isSame ? confirmed : null
 }
 
-/** Whether the server has confirmed the very text of this slot. */
+/** Whether the server has confirmed exactly the text in this slot. */
 export function isConfirmedSlot(slot: string, draft: { title?: string; content?: string }): boolean {
   return readConfirmed(slot, draft) !== null
 }
 
-/** `lend`: gives up some of what only mirrors the server, when words find no room. */
+/** Registers a function that removes cached server data when there is no room for unsent text. */
 export function onStorageFull(lend: () => void): void {
   lenders.add(lend)
 }
 
-/** Stores a text under a key. Throws the storage's own error when there is no room left to make. */
+/** Stores a text, removing other data if necessary. Throws the storage's own error if there still isn't enough room. */
 export function storeText(
   key: string,
   text: string,
@@ -162,7 +162,7 @@ export function storeText(
   }
 
   const drafts = readDraftIndex()
-    // A change says nothing without the draft that it belongs to.
+    // A change is useless without its draft, which must stay.
     .filter((slot) => draftChangePrefix + slot !== key)
     .map((slot) => ({ slot, raw: localStorage.getItem(draftPrefix + slot) }))
     .filter((draft): draft is { slot: string; raw: string } => draft.raw !== null)
@@ -176,7 +176,7 @@ export function storeText(
     removeStoredDraft(slot)
     if (attempt()) return
   }
-  // A draft of the very text that is being stored goes only if that succeeds.
+  // A draft with the same text as the one being stored is removed only if storing succeeds.
   const doubled = drafts.filter(({ draft }) =>
     alsoHolds.some(
       ({ noteId, body }) => noteId === draft.noteId && body?.content === draft.content && body?.title === draft.title,
@@ -191,7 +191,7 @@ export function storeText(
   throw refusal
 }
 
-/** Conflicted text is also in the queue, and the server's side on the server. */
+/** Removes the texts from conflict records: the local one is also in the queue, the other one on the server. */
 function dropConflictTexts(): void {
   const records = readJson<Record<string, unknown>[]>(conflictsKey)
   if (!Array.isArray(records)) return

@@ -3,14 +3,14 @@ import { isOtherPageOpen, pageId } from './page'
 import { unsentStorePrefix } from './storageQuota'
 
 /*
- * Files beside the words of the cellar: a photo that waits for the server with its moment. Their keys begin with that of
- * their thing.
- */
+* Files that belong to records in the unsent store, such as the photos of an unsent moment. Their keys begin with the
+* record's key.
+*/
 
 interface KeptFile {
   file: Blob
   keptAt: number
-  /** The window that has kept it. */
+  /** The page that stored it. */
   page?: string
 }
 
@@ -18,15 +18,15 @@ interface FilesSchema extends DBSchema {
   files: { key: string; value: KeptFile }
 }
 
-/** Stands in local storage while there may be files, so that words without any needn't ask. */
+/** Set in local storage while there may be files, so that the database isn't opened without need. */
 const filesKey = 'sorna-kept-files'
-/** A file is kept before the words that name it. One that still has none by then never gets any. */
+/** A file is stored before the record that refers to it. Without a record after this time (ms), it is deleted. */
 const maxOrphanAge = 86_400_000
-/** By then, the words that name it are there, and known to all windows. */
+/** After this time (ms), the record that refers to the file is stored and visible to all windows. */
 const namingTime = 60_000
 let opening: Promise<IDBPDatabase<FilesSchema>> | null = null
 
-/** false: the device has no room. */
+/** Returns false if the storage is full. */
 export async function keepUnsentFile(key: string, file: Blob): Promise<boolean> {
   try {
     localStorage.setItem(filesKey, '1')
@@ -87,9 +87,9 @@ export async function dropUnsentFiles(thing: string): Promise<void> {
     await done
     if ((await db.count('files')) === 0) localStorage.removeItem(filesKey)
   } catch {
-    // Without their words, they go at a later start.
+    // Files without a record are deleted at a later start.
   }
 }
 
-/** Another window has just kept it, and is about to write the words that name it. */
+/** Whether another window has just stored the file, and is about to store the record that refers to it. */
 const isBeingNamed = ({ page, keptAt }: KeptFile) => isOtherPageOpen(page) && Date.now() - keptAt < namingTime

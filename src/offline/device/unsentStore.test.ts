@@ -12,7 +12,7 @@ afterEach(() => {
 const shelfOf = (page: Awaited<ReturnType<typeof openPage>>) => page.openUnsentStore<{ text: string }>('moments')
 const textsOf = (records: { words: { text: string } }[]) => records.map(({ words }) => words.text)
 
-it('windows keep apart what they write of one thing, and the next one finds what a closed one left', async () => {
+it('keeps one record per window, and lists those of closed windows', async () => {
   const first = await openPage()
   const second = await openPage()
   shelfOf(first).keep('personal', { text: 'of the first' })
@@ -21,7 +21,7 @@ it('windows keep apart what they write of one thing, and the next one finds what
   first.leave()
   await vi.waitFor(() => expect(textsOf(shelfOf(second).listLeft('personal'))).toEqual(['of the first']))
   const [left] = shelfOf(second).listLeft()
-  // Its own words aren't written over.
+  // The window's own record isn't overwritten.
   expect(shelfOf(second).takeOver(left!)).toBe(false)
   shelfOf(second).drop('personal')
   expect(shelfOf(second).takeOver(left!)).toBe(true)
@@ -31,11 +31,11 @@ it('windows keep apart what they write of one thing, and the next one finds what
   ])
   signIn('u2')
   expect(shelfOf(second).list()).toEqual([])
-  // The windows that are left look after a closed one's words: not in the next test.
+  // Open windows take care of a closed one's records: close them before the next test.
   await new Promise((resolve) => setTimeout(resolve, 200))
 })
 
-it('words outlive a browser that dies before its local storage is on the disk', async () => {
+it('restores text after a browser crash before local storage was written to the disk', async () => {
   const page = await openPage()
   shelfOf(page).keep('a', { text: 'typed' })
   await vi.waitFor(async () => expect(await readDisk()).toContain('typed'))
@@ -45,7 +45,7 @@ it('words outlive a browser that dies before its local storage is on the disk', 
   await vi.waitFor(() => expect(textsOf(shelfOf(next).list('a'))).toEqual(['typed']))
 })
 
-it('the last words are on the disk, though the clock was set back and another window has stored an earlier time', async () => {
+it('restores the newest text even if the clock was set back and another window stored an earlier time', async () => {
   const timeKey = 'sorna-disk-copy-at'
   localStorage.setItem(timeKey, String(Date.now() + 1_000_000))
   const shelf = shelfOf(await openPage())
@@ -57,7 +57,7 @@ it('the last words are on the disk, though the clock was set back and another wi
   await vi.waitFor(async () => expect(await readDisk()).toContain('last'))
 })
 
-it('a disk that answers late still gives back what the browser had lost', async () => {
+it('restores lost text even if the database opens late', async () => {
   const page = await openPage()
   for (const id of ['a', 'b']) shelfOf(page).keep(id, { text: `first ${id}` })
   await vi.waitFor(async () => expect(await readDisk()).toMatch(/first a.*first b|first b.*first a/s))
@@ -77,7 +77,7 @@ it('a disk that answers late still gives back what the browser had lost', async 
   await vi.waitFor(() => expect(textsOf(shelf.list()).sort()).toEqual(['first a', 'first b']))
 }, 10_000)
 
-it('on a full device, what was removed makes room for what the browser had lost, and the rest comes with a later start', async () => {
+it('restores as much as fits when storage is full, and the rest at a later start', async () => {
   const shelf = shelfOf(await openPage())
   shelf.keep('removed', { text: 'x'.repeat(1000) })
   const onDisk = { ...localStorage }
@@ -98,15 +98,15 @@ it('on a full device, what was removed makes room for what the browser had lost,
   expect(idsOf(await openPage())).toEqual(['a', 'b'])
 })
 
-it('words of a page that was left in the middle of a write outlive the browser after the next start', async () => {
+it('copies text to the database at the next start if the page was closed during a write', async () => {
   const page = await openPage()
   shelfOf(page).keep('a', { text: 'first' })
   await vi.waitFor(async () => expect(await readDisk()).toContain('first'))
-  // The page is gone before the browser's database hears of it.
+  // The page is closed before the text is written to the database.
   const [key = ''] = Object.keys(localStorage).filter((one) => one.startsWith('sorna-kept:v1:'))
   localStorage.setItem(key, localStorage.getItem(key)!.replace('first', 'last'))
   localStorage.setItem('sorna-disk-copy-at', String(Date.now() + 1000))
-  // What the next page writes at once must not pass for the newest of all.
+  // The first write of the next page must not hide that the earlier one is missing.
   shelfOf(await openPage()).keep('b', { text: 'next' })
   await vi.waitFor(async () => expect(await readDisk()).toMatch(/last.*next|next.*last/s))
 })
@@ -118,7 +118,7 @@ async function readDisk(): Promise<string> {
   return texts.join()
 }
 
-it('a file stays as long as its thing has words', async () => {
+it('keeps a file as long as its record exists', async () => {
   const shelf = shelfOf(await openPage())
   expect(await shelf.keepFile('a', 'photo', new Blob(['pixels']))).toBe(true)
   shelf.keep('a', { text: 'with a photo' })
@@ -127,7 +127,7 @@ it('a file stays as long as its thing has words', async () => {
   await vi.waitFor(async () => expect(await shelf.readFile('a', 'photo')).toBeNull())
 })
 
-it('a file that another window has just kept stays for the words that will name it', async () => {
+it('keeps a file that another window has just stored, before its record exists', async () => {
   const first = await openPage()
   const second = await openPage()
   await vi.waitFor(() => expect([first, second].every((page) => page.areOthersOpen())).toBe(true))
@@ -139,7 +139,7 @@ it('a file that another window has just kept stays for the words that will name 
   expect(await shelfOf(second).readFile('m', 'new')).not.toBeNull()
 })
 
-it('on a full device, mirrors of the server make room for words', async () => {
+it('removes cached server data to make room for unsent text', async () => {
   const page = await openPage()
   localStorage.setItem('mirror', 'x'.repeat(1000))
   page.onStorageFull(() => localStorage.removeItem('mirror'))
@@ -151,7 +151,7 @@ it('on a full device, mirrors of the server make room for words', async () => {
   expect(shelfOf(page).keep('a', { text: 'kept' })).toBe(true)
 })
 
-it('on a full device, the next window still knows which notes have words that wait', async () => {
+it('remembers which notes have unsent text even if storage is full', async () => {
   const store = Storage.prototype.setItem
   vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
     if (/shared-text|disk-copy-at/.test(key)) throw new DOMException('full', 'QuotaExceededError')
@@ -172,7 +172,7 @@ it('on a full device, the next window still knows which notes have words that wa
   await vi.waitFor(async () => expect(await readDisk()).not.toContain('"n1"'))
 })
 
-it('without locks of the browser, windows still take turns', async () => {
+it('runs work in one window at a time without the Web Locks API', async () => {
   const pages = [await openPage(), await openPage()]
   let inside = 0
   let most = 0
@@ -186,7 +186,7 @@ it('without locks of the browser, windows still take turns', async () => {
     pages.flatMap((page) => [page.withWindowLock('sending', work), page.withWindowLock('sending', work)]),
   )
   expect(most).toBe(1)
-  // Without room for a sign of whose turn it is, the work matters more.
+  // If there is no room to store the lease, the work runs anyway.
   fillStorage(0)
   await Promise.all(pages.map((page) => page.withWindowLock('sending', work)))
 })

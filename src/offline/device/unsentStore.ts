@@ -4,55 +4,55 @@ import { removeKey, storeText, unsentStorePrefix } from './storageQuota'
 import { dropUnsentFiles, keepUnsentFile, readUnsentFile } from './unsentFiles'
 
 /*
- * "Keep this on the device": where every feature puts words that the server hasn't got. A record is what one window has
- * written about one thing, so that windows never write over each other. It is in local storage before `keep` returns,
- * and a moment later where it outlives the browser's death.
- *
- *   const shelf = openUnsentStore<Draft>('moments')   // one for each kind of thing; of whoever is signed in
- *   shelf.keep(id, draft)                       // with every key; false: the device is full, so say it
- *   shelf.listLeft(id)                          // what windows left that are no longer open
- *   shelf.takeOver(record)                      // offered again: it is this window's now
- *   shelf.drop(id)                              // once the words are on the server
- *   await shelf.keepFile(id, fileId, photo)     // before the words that name it
- *
- * What was left is taken over where somebody looks at the thing again, not at the start: they may look in another window.
- * What must not be sent twice at once is sent `withWindowLock(name, work)`, after `await recovered`: by then local storage holds
- * again what it had lost when the browser died. `onPageGone` tells when another window has left something,
- * `onSendOpportunity` also when the line is back, and `classifyFailure(error)` whether to wait or to tell. A thing that goes to the
- * server carries a key, kept with its words, by which the server knows it again.
- */
+* The unsent store: content of all features that the server doesn't have yet. Every window has its own record of an item,
+* so that windows never overwrite each other. A record is in local storage before `keep` returns, and a moment later in
+* IndexedDB, where it survives a browser crash.
+*
+*   const store = openUnsentStore<Draft>('moments')   // one for each kind of item, for the signed-in user
+*   store.keep(id, draft)                       // on every keystroke; false: storage is full, tell the user
+*   store.listLeft(id)                          // orphaned records of closed windows
+*   store.takeOver(record)                      // makes an orphaned record this window's own
+*   store.drop(id)                              // once the server has the content
+*   await store.keepFile(id, fileId, photo)     // before the record that refers to it
+*
+* Take over orphaned records when the user opens the item again, not at startup: they may open it in another window.
+* To send records only once, use `withWindowLock(name, work)` after `await recovered`, when lost local storage has been
+* restored. `onPageGone` reports closed windows, `onSendOpportunity` also a restored connection, and
+* `classifyFailure(error)` says whether to retry or to notify the user. Store an idempotency key with the content, so that
+* the server recognises a repeated request.
+*/
 
-/** `Words`: whatever JSON can hold. */
+/** `T`: any JSON value. */
 export interface UnsentRecord<T> {
   id: string
   words: T
-  /** The window that wrote them. */
+  /** The page that wrote it. */
   page: string
   keptAt: number
 }
 
 export interface UnsentStore<T> {
-  /** This window's words of the thing, in place of its former ones. `false`: the device has no room, those stay. */
+  /** Stores this window's record of the item. Returns `false` if storage is full; the previous record is kept then. */
   keep(id: string, words: T): boolean
-  /** What this window has kept of the thing. */
+  /** This window's record of the item. */
   read(id: string): T | null
-  /** What all windows have kept, the oldest first. */
+  /** The records of all windows, oldest first. */
   list(id?: string): UnsentRecord<T>[]
-  /** Only what no open window looks after: whoever comes next sends it, or offers it. */
+  /** Orphaned records, whose windows are closed. The caller sends them, or offers them to the user. */
   listLeft(id?: string): UnsentRecord<T>[]
-  /** A record that was left is this window's from here on. `false`: it stays, since this window has words of its own. */
+  /** Makes an orphaned record this window's own. Returns `false` if this window already has one; nothing changes then. */
   takeOver(record: UnsentRecord<T>): boolean
-  /** To be called once the words are elsewhere. Without a record, this window's own go. */
+  /** Deletes a record, by default this window's own. Call once its content is stored elsewhere. */
   drop(id: string, record?: UnsentRecord<T>): void
 
-  /** Pictures and other files that belong to the thing go with its last record. Keep the file first, then the words. */
+  /** Stores a file, which is deleted with the item's last record. Store the file first, then the record. */
   keepFile(id: string, name: string, file: Blob): Promise<boolean>
   readFile(id: string, name: string): Promise<Blob | null>
 }
 
 const read = new Map<string, { raw: string; record: unknown }>()
 
-/** `name`: one for each kind of thing. `scope`: for work that may outlive the session in which it began. */
+/** `name`: unique for each kind of item. `scope`: set it for work that may outlive its session. */
 export function openUnsentStore<T>(name: string, scope: () => string = getOfflineScope): UnsentStore<T> {
   const prefix = () => `${unsentStorePrefix}${name}:${scope()}:`
   const thing = (id: string) => `${prefix()}${encodeURIComponent(id)}:`

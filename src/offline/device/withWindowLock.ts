@@ -2,18 +2,18 @@ import { randomUuid } from '@/lib/randomUuid'
 import { wait } from '@/lib/wait'
 import { areOthersOpen, isOtherPageOpen, pageId } from './page'
 
-/** A window that has crashed without a word gives way after this long. */
+/** The lease of a crashed window expires after this time (ms). */
 const leaseTime = 90_000
-/** By then, a claim of another window has come over. */
+/** After this time (ms), another window's claim is visible here. */
 const claimTime = 50
 
-/** One window at a time: the others wait, then look what is left to do. */
+/** Runs `work` in one window at a time. It should check first what others have already done. */
 export function withWindowLock<T>(name: string, work: () => Promise<T>): Promise<T> {
   const locks = typeof navigator === 'undefined' ? undefined : (navigator as { locks?: LockManager }).locks
   return locks ? (locks.request(name, work) as Promise<T>) : withLease(`sorna-lock:${name}`, work)
 }
 
-/** For pages on plain http, to which browsers lend no locks. */
+/** Fallback for pages on plain http, where the Web Locks API is missing. */
 async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {
   const claim = randomUuid()
 
@@ -37,7 +37,7 @@ async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {
       await wait(4 * claimTime)
       continue
     }
-    // On a full device the work matters more.
+    // If storage is full, the work runs without a lease.
     if (!renew() || !areOthersOpen()) break
     await wait(claimTime)
   }

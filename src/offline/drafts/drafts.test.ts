@@ -12,7 +12,7 @@ afterEach(() => {
 
 const paragraph = 'A line of a journal that has grown over the years and says little. '
 
-it('a long draft is whole wherever the page dies: between two writes it says what was kept last, or before', async () => {
+it('restores a complete long draft wherever the page is interrupted between two writes', async () => {
   signIn('u1')
   const page = await openPage()
   vi.useFakeTimers()
@@ -33,7 +33,7 @@ it('a long draft is whole wherever the page dies: between two writes it says wha
   for (let step = 0; step < 60; step += 1) {
     const at = roll(content.length)
     const length = roll(10) === 0 ? roll(20_000) : roll(40)
-    // Also signs of two halves, and an edit that takes something away.
+    // Includes surrogate pairs, and an edit that removes text.
     content = content.slice(0, at) + (roll(3) ? `w${step}😀` : '') + content.slice(at + (roll(3) ? 0 : length))
     if (roll(12) === 0) content = paragraph.repeat(800 + step)
     moments.length = 0
@@ -72,7 +72,7 @@ it.each([
     })
     return JSON.stringify({ type: 'doc', content })
   }
-  /** What windows had begun to write into the database never ends. */
+  /** Database writes that the windows have begun never complete. */
   async function crash(): Promise<void> {
     server.crashBrowser()
     await (await openDB('sorna-grown-from')).clear('texts')
@@ -96,7 +96,7 @@ it.each([
     expect(waiting?.content).toContain(words)
     words += ` ${time}`
     await next.type({ ...read, version: waiting!.baseVersion! }, write(`${mine} ${words}`, 'b'))
-    // The queue has what its window had left: whoever writes on has to tell the rest.
+    // The queue has the closed window's text: the next draft must contain the merge base itself.
     next.forceClearDraft('n1', writer)
     writer = next.pageId
     await crash()
@@ -112,7 +112,7 @@ it.each([
   expect(texts).toEqual([[`${mine} ${words}`, 'b of the other']])
 })
 
-it('a draft finds room without the long paragraph that was taken out of its note', async () => {
+it('stores a draft without its merge base if a long removed paragraph does not fit', async () => {
   signIn('u1')
   const server = new TestServer()
   const note = server.add({ id: 'n1', content: 'x'.repeat(5000) })

@@ -35,9 +35,9 @@ import { checkDraftDelivered, grewThrough } from '../rules'
 import { traceStep } from '../trace'
 
 /*
- * A draft is the last text of a note in one page. It stays until the server has confirmed that very text. Pages never
- * share a slot; one that is alone has the plain note id.
- */
+* A draft is the latest text of a note in one page. It is kept until the server has confirmed exactly that text. Every page
+* has its own slot; if no other page is open, the slot's name is the plain note id.
+*/
 
 export interface DraftText {
   noteId: string
@@ -54,7 +54,7 @@ export interface NoteDraft extends DraftText, Pick<LongTexts, 'grownFrom'> {
   /** The text is known to conflict with a newer server copy. */
   conflicted?: true
   serverVersion?: number
-  /** Nothing but a title that was still being typed. */
+  /** Only the title was changed, and is still being typed. */
   isTitleAlone?: true
   page?: string
   scope?: string
@@ -72,9 +72,9 @@ const maxAgeMs = 30 * 86_400_000
 const clearingDelay = 10_000
 const minLongText = 50_000
 const delay = 4000
-/** Of what is written down beside the text each second. Where more was taken out, the database gets it at once. */
+/** Maximum length of the patch stored with each draft. Longer merge bases are written to IndexedDB at once. */
 const maxStretch = 10_000
-/** Long notes: parsing the same text again on every save is felt while typing. */
+/** Caches the last draft: parsing a long note on every save would slow down typing. */
 let lastRead: { raw: string; whole: WrittenDown; change: string | null; draft: NoteDraft } | null = null
 let written = 0
 const pauses = new Map<string, ReturnType<typeof setTimeout>>()
@@ -107,7 +107,7 @@ function readSlot(slot: string): NoteDraft | null {
   }
 }
 
-/** Two windows may write their first draft of a note in the same moment: beside others, a page takes a slot of its own. */
+/** Two windows may store their first draft of a note at the same time, so each uses its own slot. */
 function freeSlot(noteId: string): string {
   const isFree = (slot: string) => localStorage.getItem(draftPrefix + slot) === null
   if (!areOthersOpen() && isFree(noteId)) return noteId
@@ -122,11 +122,11 @@ function writeSlot(slot: string, draft: NoteDraft): boolean {
     // The index first: an entry without a draft is harmless, a draft without an entry would be forgotten.
     if (!index.includes(slot)) storeText(draftIndexKey, JSON.stringify([...index, slot]))
     if (!writeChange(slot, draft)) writeWhole(slot, draft)
-    // Going back to a text that was confirmed once does not make it the server's again.
+    // Returning to a text that was confirmed earlier doesn't make it the server's current text.
     removeKey(confirmedPrefix + slot)
     return true
   } catch (error) {
-    // The words themselves need less room.
+    // Without the merge base, the draft needs less room.
     if (draft.grownFrom) return writeSlot(slot, { ...draft, grownFrom: undefined })
     console.error('[draftStorage] saveDraft failed:', error)
     return false
@@ -143,9 +143,9 @@ function writeWhole(slot: string, draft: NoteDraft): void {
 }
 
 /**
- * While somebody writes in a long note, only what they change is written down each second. `false`: there is no whole
- * draft to go with it, most of it is new, or there is no room beside that draft: in its place there may be.
- */
+* While the user types in a long note, stores only the changes to the last complete draft. Returns `false` if the draft
+* must be stored completely: there is none yet, most of it is new, or the change doesn't fit beside it.
+*/
 function writeChange(slot: string, draft: NoteDraft): boolean {
   clearTimeout(pauses.get(slot))
   pauses.delete(slot)
@@ -197,7 +197,7 @@ function removeSlot(slot: string): void {
 
 // ---- saving ----
 
-/** false: the device did not store the text. */
+/** Returns false if the text could not be stored. */
 export function saveDraft(text: NoteDraft): boolean {
   const { noteId } = text
   if (!noteId || noteId.startsWith('local-')) return false
@@ -216,7 +216,7 @@ export function saveDraft(text: NoteDraft): boolean {
     ancestry,
     grownFrom: stretchToBase(text, keepMergeBaseSoon(noteId, ancestry, drafts)),
   }
-  // Versions that this very text brought about are no conflict, nor are those that came while only a title was typed.
+  // Versions created by this text's own saves are no conflict, nor are those that appeared while only a title was typed.
   const isOwnStep =
     !!own && (own.draft.isTitleAlone || isConfirmedSlot(own.slot, own.draft) || grewThrough(own.draft, ancestry?.base))
   const merged = mergeDraftWithPrevious(draft, isOwnStep ? undefined : own?.draft)
@@ -227,7 +227,7 @@ export function saveDraft(text: NoteDraft): boolean {
   return writeSlot(own?.slot ?? freeSlot(noteId), merged)
 }
 
-/** What it grew from goes with the text, wherever its page dies. */
+/** Patch to the merge base, stored with the draft so that it survives if the page is closed. */
 function stretchToBase({ noteId, content }: DraftText, base: string | undefined): NoteDraft['grownFrom'] {
   if (base === undefined) return undefined
   const stretch = createTextPatch(content, base)
@@ -236,7 +236,7 @@ function stretchToBase({ noteId, content }: DraftText, base: string | undefined)
   return undefined
 }
 
-/** The same text, saved again against a newer server copy than it was written for, is a text in conflict. */
+/** A text that is saved again on a newer server version than it was written for is in conflict. */
 function mergeDraftWithPrevious(draft: NoteDraft, previous: NoteDraft | undefined): NoteDraft {
   if (!previous || !isSameText(draft, previous)) return draft
   const hasMovedOn = draft.baseVersion > previous.baseVersion
@@ -256,7 +256,7 @@ function isSameText(a: DraftText, b: DraftText): boolean {
   return a.content === b.content && a.title === b.title && a.contentText === b.contentText
 }
 
-/** Keeps a title that is still being typed. Taken back, it leaves no trace: nobody would send it otherwise. */
+/** Stores a title that is still being typed. If the user reverts it, its draft is removed. */
 export function saveTypedTitle(text: DraftText, isChanged: boolean): void {
   const own = ownDraft(text.noteId)
   const hasUnsentText = own && !own.draft.isTitleAlone && !isConfirmedSlot(own.slot, own.draft)
@@ -265,7 +265,7 @@ export function saveTypedTitle(text: DraftText, isChanged: boolean): void {
   else if (own?.draft.isTitleAlone) removeSlot(own.slot)
 }
 
-/** The words that this page kept have another place by now. */
+/** Removes this page's draft once its text is stored elsewhere. A draft with only a title is kept. */
 export function dropDraftText(noteId: string): void {
   const own = ownDraft(noteId)
   if (own && !own.draft.isTitleAlone) removeSlot(own.slot)
@@ -292,7 +292,7 @@ export function saveDraftFromPayload(
 
 // ---- reading ----
 
-/** Nothing but its title was typed: the text is the one that the server had by then, and others may have changed it since. */
+/** Whether only the title was typed: the content is the server's at that time, and may have changed there since. */
 export function holdsTitleAlone({ isTitleAlone, content, ancestry }: NoteDraft): boolean {
   const { content: mark } = fingerprintsOf({ content })
   const isUntouched =
@@ -300,7 +300,7 @@ export function holdsTitleAlone({ isTitleAlone, content, ancestry }: NoteDraft):
   return isTitleAlone === true || !!isUntouched
 }
 
-/** To be joined with the note, which may have got another format since. */
+/** The draft's text, ready to be merged into the note, whose format may have changed since. */
 export function draftTextFor(
   { title, content, contentText, editorMode }: NoteDraft,
   note: Pick<Note, 'contentFormat'>,
@@ -316,9 +316,9 @@ export function readDraft(noteId: string, page: string | undefined = pageId): No
 }
 
 /**
- * The draft that this page may show or offer: its own, else the newest one that a closed page left behind. Confirmed text
- * is no draft any more, and conflicted text becomes a copy.
- */
+* Returns the draft that this page may show or offer: its own, or else the newest one of a closed page. Ignores confirmed
+* text, and text in conflict, which becomes a copy.
+*/
 export function loadDraft(noteId: string): NoteDraft | null {
   const conflicts = new Set(
     loadOfflineQueue()
@@ -331,7 +331,7 @@ export function loadDraft(noteId: string): NoteDraft | null {
       return false
     }
     if (isConfirmedSlot(slot, draft)) {
-      // Its page would have cleared it, had it stayed open.
+      // Its page was closed before it could clear the draft.
       if (draft.page !== pageId && !isOtherPageOpen(draft.page)) removeSlot(slot)
       return false
     }
@@ -342,12 +342,12 @@ export function loadDraft(noteId: string): NoteDraft | null {
   return candidates.sort((a, b) => rank(b) - rank(a))[0]?.draft ?? null
 }
 
-/** For notes that were deleted here for good: none of their words come back. */
+/** Removes orphaned drafts of notes that were permanently deleted, so that they aren't restored. */
 export function dropOrphanedDrafts(noteIds: readonly string[]): void {
   for (const { noteId, page } of listOrphanedDrafts()) if (noteIds.includes(noteId)) forceClearDraft(noteId, page)
 }
 
-/** Text of pages that are gone, which nobody else brings to the server. */
+/** Drafts of closed pages that no other page sends to the server. */
 export function listOrphanedDrafts(scope = getOfflineScope()): NoteDraft[] {
   return readDraftIndex().flatMap((slot) => {
     const draft = readSlot(slot)
@@ -374,12 +374,12 @@ export function shouldOfferRestore(
   return Number.isNaN(updatedAt) || updatedAt < draft.savedAt
 }
 
-/** Server times carry no zone: they are UTC. */
+/** Server timestamps without a time zone are in UTC. */
 function parseServerTime(text: string): number {
   return Date.parse(/^[\d-]+ [\d:.]+$/.test(text) ? `${text.replace(' ', 'T')}Z` : text)
 }
 
-/** This page goes on with a draft that another one left behind. */
+/** Makes a closed page's draft this page's own. */
 export function takeOverDraft(draft: NoteDraft): void {
   traceStep(draft.noteId, 'draft.takenOver', { draft, base: draft.ancestry?.base })
   rememberDraftMergeBase(draft)
@@ -388,7 +388,7 @@ export function takeOverDraft(draft: NoteDraft): void {
   const stored = storedDrafts(draft.noteId)
   const taken = stored.find((other) => other.draft.page === draft.page)
   if (!taken || !writeSlot(taken.slot, { ...taken.draft, page: pageId })) return
-  // A page has one draft of a note. This one's own was confirmed, or it would have come first.
+  // A page has one draft per note. This page's own is already confirmed, or it would have been preferred.
   for (const { slot, draft: own } of stored) if (own.page === pageId) removeSlot(slot)
 }
 
@@ -401,12 +401,12 @@ function cancelDraftClear(noteId: string): void {
 
 type ServerText = Pick<Note, 'version' | 'title' | 'content'>
 
-/** The server holds this text: no page's draft of it is needed any more, nor of a text that it grew from. */
+/** Call when the server has saved this text. Confirms all drafts of it, and of earlier versions of it. */
 export function confirmDrafts(noteId: string, text: NotePayload, ancestry?: Ancestry, server?: ServerText): void {
   for (const stored of storedDrafts(noteId)) {
     const rule = checkDraftDelivered(stored.draft, text, ancestry)
     if (!rule) continue
-    // Of each save, there is enough to read already.
+    // Only unusual cases: the trace already has every save.
     if (rule === 'outgrown') traceStep(noteId, 'draft.outgrown', { draft: stored.draft, arrived: text })
     confirmSlot(stored, server)
   }
@@ -418,15 +418,15 @@ function confirmSlot({ slot, draft }: Stored, server?: ServerText): void {
   try {
     writeKey(confirmedPrefix + slot, JSON.stringify(mark))
   } catch {
-    // Full storage: the draft is gone sooner than its confirmation.
+    // Storage is full: remove the draft instead of marking it as confirmed.
     removeSlot(slot)
   }
 }
 
 /**
- * This device's copy of a note with what the server has confirmed since: a page that is left right after a save takes
- * the answer along, before the copy has it.
- */
+* Updates the local copy of a note with text that the server has confirmed since. The copy is outdated if the page was
+* closed right after a save.
+*/
 export function withConfirmedText<T extends Note>(copy: T): T {
   let newest = copy
   for (const { slot, draft } of storedDrafts(copy.id)) {
@@ -438,12 +438,12 @@ export function withConfirmedText<T extends Note>(copy: T): T {
   return newest
 }
 
-/** Whether the draft was typed after the other text was written. A draft comes first when both hold the same. */
+/** Whether the draft is newer than the other text. At the same time, it is newer only if their contents differ. */
 export function isNewerText(draft: DraftText, other: { writtenAt: number; content?: string }): boolean {
   return draft.savedAt > other.writtenAt || (draft.savedAt === other.writtenAt && draft.content !== other.content)
 }
 
-/** Settles this page's draft after a confirmed save that left at `sentAt`. Text typed since stays unconfirmed. */
+/** Updates this page's draft after a confirmed save that was sent at `sentAt`. Text typed since stays unconfirmed. */
 export function settleDraft(
   confirmed: ServerText & { id: string },
   sent: NotePayload,
@@ -464,7 +464,7 @@ export function settleDraft(
   }
 }
 
-/** true: the draft is gone, or will be after a grace. `false`: it holds text that the server has not confirmed. */
+/** Removes a confirmed draft after a delay. Returns `false` if it has text that the server hasn't confirmed. */
 export function clearDraft(noteId: string): boolean {
   const own = ownDraft(noteId)
   if (!own) return true
@@ -484,7 +484,7 @@ export function clearDraft(noteId: string): boolean {
   return true
 }
 
-/** Removes the draft that `loadDraft` gives, whatever it holds. */
+/** Removes the draft that `loadDraft` returns, even if it is unconfirmed. */
 export function forceClearDraft(noteId: string, page = loadDraft(noteId)?.page ?? pageId): void {
   cancelDraftClear(noteId)
   acknowledged.delete(noteId)

@@ -23,15 +23,14 @@ import { traceStep } from '../trace'
 import { draftTextFor, forceClearDraft, listOrphanedDrafts, type NoteDraft } from './drafts'
 
 /*
- * A page that dies leaves its last words in a draft, and perhaps nobody opens that note again. They join the queue as if
- * the page had had the time to say goodbye. Where others have written in the same place since, their writer
- * decides: the note asks when it is opened, and joins a title that was still being typed. One that is gone, or closed to them,
- * can't ask: there, the words end in a copy.
- */
+* Queues the drafts of pages that were closed before they could save, even if the note is never opened again. If another
+* user has changed the same text since, the author decides: they are asked when they open the note. A title that was still
+* being typed is merged then. If the note was deleted or the author can no longer edit it, the text becomes a copy.
+*/
 
 export const hasOrphanedDrafts = () => listUnqueued().length > 0
 
-/** Those whose words the queue hasn't got. */
+/** Orphaned drafts whose text isn't in the queue. */
 function listUnqueued(): NoteDraft[] {
   const drafts = listOrphanedDrafts()
   if (drafts.length === 0) return []
@@ -43,7 +42,7 @@ function holdsWordsOf(item: OfflineQueueItem, { noteId, content }: NoteDraft): b
   return item.noteId === noteId && (item.body?.content === content || descendsFrom(item.ancestry, 'content', content))
 }
 
-/** Another window that is open has gone on with these words, and brings them to the server. */
+/** Whether another open window has taken over this text and will send it. */
 export const isTakenElsewhere = (draft: NoteDraft) =>
   loadOfflineQueue().some((item) => isOtherPageOpen(item.page) && holdsWordsOf(item, draft))
 
@@ -51,16 +50,16 @@ export const hasOrphanedDraftOf = (id: string) => listUnqueued().some(({ noteId 
 
 export const hasDeferredOrphanedDraft = () => listUnqueued().some(isHeldUp)
 
-/** Older words of that page come first. Those that were refused don't hold up newer ones. */
+/** Whether older text of that page must be sent first. Refused text doesn't block newer text. */
 function isHeldUp({ noteId, page }: NoteDraft): boolean {
   return loadOfflineQueue().some(
     (item) => item.noteId === noteId && item.page === page && (isVersionConflictItem(item) || !item.blocked),
   )
 }
 
-/** Gives whether the queue has got something of them. Rejects when the server is away. */
+/** Returns whether any draft was queued. Rejects if the server can't be reached. */
 export async function queueOrphanedDrafts(): Promise<boolean> {
-  // Another window may be at it, too.
+  // Another window may be doing the same.
   return withQueueLock(async () => {
     let isQueued = false
     for (const draft of listUnqueued()) {
@@ -77,11 +76,11 @@ export async function queueOrphanedDrafts(): Promise<boolean> {
 }
 
 /**
- * Whoever opens a note without the server goes on in what windows that are gone had typed last, and not beside it. Where others
- * are known to have written in the same place, its writer is asked.
- */
+* When a note is opened offline, queues the latest text of closed windows, so that the user continues from it. If others
+* are known to have changed the same text, the user is asked instead.
+*/
 export async function queueOrphanedDraftsOf(copy: Note): Promise<void> {
-  // Words that wait in the note's document are in no draft.
+  // Unsent text in the note's shared document isn't stored in drafts.
   if (copy.contentFormat === 'html' || hasUnsentSharedText(copy.id)) return
   rememberText(copy.id, copy.content)
   for (const draft of listUnqueued()) {
@@ -98,7 +97,7 @@ async function fitsOn(copy: Note, draft: NoteDraft): Promise<boolean> {
   return kind !== 'conflict'
 }
 
-/** From all that its page has left there. */
+/** Whether the draft continues all queued text of its page. */
 function goesOnFromQueue(draft: NoteDraft): boolean {
   const own = loadOfflineQueue().filter(({ noteId, page }) => noteId === draft.noteId && page === draft.page)
   return own.every((item) => {
@@ -113,7 +112,7 @@ function isSameDraft(a: NoteDraft, b: NoteDraft): boolean {
 
 async function queueDraft(draft: NoteDraft): Promise<boolean> {
   const { noteId, page, ancestry } = draft
-  // The page may have died before it had kept what its words grew from.
+  // The page may have been closed before it had stored the merge base.
   const copy = await getNote(noteId)
   if (copy) rememberLocalText(copy)
   const server = await readNoteFromServer(noteId).catch((error) => {
@@ -124,7 +123,7 @@ async function queueDraft(draft: NoteDraft): Promise<boolean> {
   if (server?.contentFormat === 'html' || text.content === server?.content) return false
   const { kind } = server ? await rebaseOrMerge(text, ancestry, server, { isUnattended: true }) : { kind: 'conflict' }
   if (kind === 'delivered') forceClearDraft(noteId, page)
-  // Its writer may have come back to it meanwhile.
+  // The user may have opened the note in the meantime.
   const isLeft = listOrphanedDrafts().some((left) => isSameDraft(left, draft))
   const isAsked = server && isWritableNote(server) && !server.isLocked && !server.isTrashed
   const mayGo = kind === 'send' || (kind === 'conflict' && !isAsked)

@@ -30,19 +30,19 @@ import {
 export interface QueuedText extends Omit<NotePayload, 'version'> {
   /** The server version the text was written against. Absent for a title alone, which fits any version. */
   baseVersion?: number
-  /** Of a title alone. */
+  /** Only set for a title without text. */
   ancestry?: Ancestry | undefined
 }
 
-/** The notes for which something waits for the server, in this moment. What this device has of them is not to be replaced. */
+/** Ids of notes with unsent changes. Their local copies must not be replaced. */
 export function notesWithUnsentChanges(): ReadonlySet<string> {
   return new Set([...loadOfflineQueue().map(({ noteId }) => noteId), ...listWaitingSharedNotes()])
 }
 
 /**
- * The newest text of the note that still waits for the server, to be shown without asking, unless another window looks
- * after it. From now on it is this page's: later writes merge into it, and a confirmed save ends its wait.
- */
+* Returns the note's newest unsent text, to be shown without asking, unless it belongs to another open window. It belongs
+* to this page from now on: later writes are merged into it, and a confirmed save removes it from the queue.
+*/
 export function takeOverQueuedText(noteId: string): QueuedText | null {
   leaveConflicts(noteId)
   forgetOwnTexts(noteId)
@@ -50,12 +50,12 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
   const draft = loadDraft(noteId)
   const isOwnDraft = draft?.page === pageId
   const item = isOwnDraft && waiting?.page !== pageId ? undefined : waiting
-  // Typed after the last write was queued, or on its way while the note was left and opened again.
+  // Typed after the last write was queued, or being sent while the note was closed and opened again.
   const isNewerDraft =
     !!draft &&
     (isOwnDraft || draft.page === item?.page) &&
     (!item || isNewerText(draft, { ...item, ...queuedPayloadOf(item) }) || hasGoneOnFrom(draft, queuedPayloadOf(item)))
-  // What this page shows is its own; its other texts of the note wait on their own account.
+  // The text shown belongs to this page; its other queued texts of the note are sent separately.
   changeQueue((items) => {
     const owned = items.map((other) => {
       if (other.noteId !== noteId || isVersionConflictItem(other)) return other
@@ -70,7 +70,7 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
     const contentFormat: ContentFormat = draft.editorMode === 'md' ? 'markdown' : 'tiptap-json'
     const isTitleAlone = holdsTitleAlone(draft)
     const text = isTitleAlone ? { title } : { title, content, contentText, contentFormat }
-    // It is sent even if nobody types on.
+    // Queue it, so that it is sent even if the user doesn't type anything.
     const body = { ...text, version: baseVersion }
     enqueueOfflineWrite({ type: 'updateNote', noteId, url: `/notes/${noteId}`, method: 'PUT', body })
     return isTitleAlone ? { title, ancestry } : { ...text, baseVersion }
@@ -85,7 +85,7 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
   return { ...text, baseVersion }
 }
 
-/** The writer doesn't want this text: it goes from the queue, too. */
+/** Discards a draft that the user has rejected, and removes its text from the queue. */
 export function discardDraft(draft: NoteDraft): void {
   const { noteId, content } = draft
   function isDiscarded(item: OfflineQueueItem): boolean {
@@ -103,7 +103,7 @@ export function discardDraft(draft: NoteDraft): void {
   forceClearDraft(noteId)
 }
 
-/** Text in conflict is not shown again, it becomes a copy: what is typed now has nothing to do with it. */
+/** Detaches text in conflict from this page: it becomes a copy, and later text doesn't continue it. */
 function leaveConflicts(noteId: string): void {
   const own = loadOfflineQueue().filter(
     (item) => item.noteId === noteId && item.page === pageId && isVersionConflictItem(item),
@@ -118,18 +118,18 @@ function leaveConflicts(noteId: string): void {
   if (isLeft && own.some(({ body }) => body?.content === draft?.content)) forceClearDraft(noteId, pageId)
 }
 
-/** The newest text of the note that still waits for the server, to be read only: it stays whose it is. */
+/** Returns the note's newest unsent text without taking it over. */
 export function waitingTextOf(noteId: string): Omit<NotePayload, 'version'> | null {
   const [item] = listWaitingTexts(noteId).sort((a, b) => b.writtenAt - a.writtenAt)
   return item ? queuedPayloadOf(item) : null
 }
 
-/** Whether text of the note waits for the server, whoever wrote it. */
+/** Whether any page has queued text of the note. */
 export function isTextQueued(noteId: string): boolean {
   return loadOfflineQueue().some((item) => item.noteId === noteId && hasContentFields(item.body))
 }
 
-/** Whether this device holds this text, or one that its writer has gone on to, as this page's draft or queued write. */
+/** Whether this text or a later version of it is stored as this page's draft or queued write. */
 export function isTextKept(noteId: string, text: { title?: string; content?: string }): boolean {
   function holds(stored: NotePayload, ancestry: Ancestry | undefined): boolean {
     return (['title', 'content'] as const).every((field) => {

@@ -7,10 +7,9 @@ import { contentFingerprint } from './snapshots'
 import { isTypedHere, keepTypedWords } from './typedWords'
 
 /*
- * Where an edit comes from. Queue and editor write the same note, and answers get lost, so the server's version may have
- * moved through this very writer. Whether somebody else changed the text is told by the text itself: every edit carries
- * fingerprints of the texts it grew from.
- */
+* The history of an edit. Queue and editor save the same note, and responses get lost, so a newer version on the server may
+* be this user's own. To detect changes by others, every edit carries fingerprints of the texts that it is based on.
+*/
 
 export interface TitleOrigin {
   ancestry?: Ancestry | undefined
@@ -18,9 +17,9 @@ export interface TitleOrigin {
 }
 
 const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
-/** Answers get lost when a connection breaks or just before it returns: keep both ends of a long row of attempts. */
+/** Responses get lost when a connection breaks or returns: keep the first and the last of many attempts. */
 const keptAtEachEnd = 12
-/** The last ones used: an editor may stay on an old version for long while others write on. */
+/** Most recently used versions to keep: an editor may stay on an old version while others keep editing. */
 const maxVersions = 12
 const known = new Map<string, Map<number, Ancestry>>()
 
@@ -70,7 +69,7 @@ export function mergeAncestry(older: Ancestry | undefined, newer: Ancestry | und
   return { base: newer?.base, ...joined, passed: older?.base ? addMark(passed, older.base) : passed }
 }
 
-/** Whether `newer` was written after its page had taken in what others changed since `older` began. */
+/** Whether `newer` was written after its page had merged others' changes made since `older` began. */
 export function hasNewerMergeBase(older: Ancestry | undefined, newer: Ancestry | undefined): boolean {
   const content = older?.base?.content
   return !!content && content !== newer?.base?.content && !!newer?.passed.some((mark) => mark.content === content)
@@ -81,7 +80,7 @@ export function descendsFrom(ancestry: Ancestry | undefined, field: 'title' | 'c
   return ancestry?.base?.[field] === mark || !!ancestry?.passed.some((passed) => passed[field] === mark)
 }
 
-/** A writer's title beside what others have made of it since. null: nobody knows what it grew from. */
+/** Merges the user's title with others' changes to it. Returns null if its merge base is unknown. */
 export function mergeNoteTitle(
   { id, title: others }: Pick<Note, 'id' | 'title'>,
   own: string,
@@ -93,13 +92,13 @@ export function mergeNoteTitle(
   return joinSentTitle(id, { base, own, others }, ancestry)
 }
 
-/** `own` may have arrived, and so may the names that its writer has sent on the way to it. */
+/** Merges titles when the server may already have `own`, or earlier versions of it. */
 function joinSentTitle(
   noteId: string,
   { base, own, others }: { base: string; own: string; others: string },
   { passed = [], takenIn = [] }: Partial<Ancestry> = {},
 ): string {
-  // They stand where the others have them, in whatever order, and are no words of this writer's, unless gone on with here.
+  // These words come from other windows and keep their position there, unless this user has continued them.
   const arrived = new Set(
     takenIn
       .map((words) => words.split(/\s+/).filter((word) => !holdsWords(base, word)))
@@ -116,7 +115,7 @@ function joinSentTitle(
   return mergeTexts(base, withoutOthers(own), others, { sent, isTyped })
 }
 
-/** The same over a note that may be older than what the title grew from, as this device's copy is at times. */
+/** Like `mergeNoteTitle`, for a note that may be older than the title's merge base, such as a local copy. */
 export function mergeNoteTitleUnlessOlder(
   note: Pick<Note, 'id' | 'title' | 'version'>,
   own: string,
@@ -127,7 +126,7 @@ export function mergeNoteTitleUnlessOlder(
 
 // ---- what this page knows, by note and server version ----
 
-/** The server's own text of a note. */
+/** Records the server's text of a note as the merge base of later edits. */
 export function rememberServerText(note: Pick<Note, 'id' | 'version' | 'title' | 'content'>): void {
   rememberServerVersion(note)
   setAncestry(note.id, note.version, { passed: [], ...versionsOf(note.id).get(note.version), base: mergeBaseOf(note) })
@@ -146,12 +145,12 @@ function versionsOf(noteId: string): Map<number, Ancestry> {
   return versions
 }
 
-/** Text on this version that later edits of this page grow from. */
+/** Records a text on this version that later edits of this page are based on. */
 export function rememberOwnText(noteId: string, version: number, text: { title?: unknown; content?: unknown }): void {
   setAncestry(noteId, version, extendAncestry(versionsOf(noteId).get(version), text))
 }
 
-/** `title` was typed on `base`, which may hold words that have yet to arrive: `takenIn` are those of other windows. */
+/** Records a title typed on `base`. `takenIn`: unsent words of other windows that `base` contains. */
 export function rememberTypedTitle(
   noteId: string,
   version: number,
@@ -162,14 +161,14 @@ export function rememberTypedTitle(
   keepTypedWords(noteId, base, title)
 }
 
-/** The same once it is sent, or left to the queue: by then its writer may be further on. */
+/** Records a text that was sent or queued. The user may have typed more since. */
 export function rememberSentText(noteId: string, version: number, text: { title?: unknown; content?: unknown }): void {
   const mark = fingerprintsOf(text)
   if (ancestryOf(noteId, version)?.passed.some((known) => isSameMark(known, mark))) return
   rememberOwnText(noteId, version, text)
 }
 
-/** Where a text of this page comes from. What was typed after it is none of its past. */
+/** The ancestry of a text of this page, without texts that were typed after it. */
 export function ancestryOfText(noteId: string, version: number | undefined, text: object): Ancestry | undefined {
   const ancestry = ancestryOf(noteId, version)
   const mark = fingerprintsOf(text)
@@ -177,15 +176,15 @@ export function ancestryOfText(noteId: string, version: number | undefined, text
   return ancestry && at >= 0 ? { ...ancestry, passed: ancestry.passed.slice(0, at + 1) } : ancestry
 }
 
-/** This page goes on with text that another page wrote. */
+/** Records the ancestry of another page's text that this page continues. */
 export function rememberAncestry(noteId: string, version: number, ancestry: Ancestry): void {
   setAncestry(noteId, version, ancestry)
 }
 
 /**
- * The note is opened anew: what was typed on it before is no ancestor of what comes now. What the server held under words that
- * still wait is one.
- */
+* Call when the note is opened again: earlier edits are no ancestors of new ones. Only the server's text under unsent
+* changes is kept.
+*/
 export function forgetOwnTexts(noteId: string): void {
   for (const [version, { base }] of [...versionsOf(noteId)]) {
     setAncestry(noteId, version, { base, passed: base?.under ? [{ content: base.under }] : [] })
@@ -196,12 +195,12 @@ export function ancestryOf(noteId: string, version: number | undefined): Ancestr
   return version === undefined ? undefined : known.get(noteId)?.get(version)
 }
 
-/** The server has joined text or title with changes that their writer lacks: what is typed next doesn't grow from them. */
+/** Whether the server merged others' changes into the saved text. The editor lacks them, so later edits aren't based on it. */
 export function hasRemoteChanges(saved: Pick<Note, 'title' | 'content'>, sent: NotePayload): boolean {
   return (['title', 'content'] as const).some((field) => sent[field] !== undefined && saved[field] !== sent[field])
 }
 
-/** The note has been converted since this text was written. */
+/** Whether the note was converted to another format since this text was written. */
 export function isOtherFormat(
   text: NotePayload,
   { contentFormat = 'tiptap-json' }: Pick<Note, 'contentFormat'>,

@@ -1,6 +1,6 @@
 import type { ContentFormat, Note } from '@/api/records'
 
-/* What every edit carries of the texts it grew from: see `ancestry.ts`. */
+/* The records of an edit's earlier texts: see `ancestry.ts`. */
 
 export interface NotePayload {
   title?: string
@@ -17,50 +17,50 @@ export interface TextFingerprints {
 }
 
 export interface MergeBaseFingerprints extends TextFingerprints {
-  /** The server's, of this text: for whoever reads the trace. */
+  /** The server's version of this text. Only used in traces. */
   version?: number
   titleText?: string
-  /** Where other windows have yet to bring some of it: the content that the server held under their words. */
+  /** If the text includes unsent changes of other windows: fingerprint of the server's content without them. */
   under?: string
 }
 
 export interface Ancestry {
-  /** What the server held when the edit began. Text equal to it holds no change of its own. */
+  /** The server's text when the edit began. A text equal to it has no changes. */
   base?: MergeBaseFingerprints
-  /** Texts the edit passed through since; any of them may have reached the server. */
+  /** Earlier versions of the edit; the server may have received any of them. */
   passed: MergeBaseFingerprints[]
-  /** What the title has taken in from names that other windows bring to the server themselves. */
+  /** Parts of the title that come from other windows, which send them themselves. */
   takenIn?: string[]
 }
 
 export interface MergedText {
   content: string
   contentText: string
-  /** The server has all of it already. */
+  /** The server already has the complete text. */
   isDelivered: boolean
 }
 
 /**
- * null: both wrote in one block, or nobody knows what they began with. `isRestEnough`: the whole text is safe in a copy, and
- * what doesn't clash goes into the note.
+ * Returns null if both changed the same block or the merge base is unknown. `isRestEnough`: the whole text is already saved
+ * in a copy, so only changes that don't conflict are merged.
  */
 export type MergeFunction = (mine: NotePayload, server: Note, isRestEnough?: boolean) => MergedText | null
 
 export interface MergeBaseTexts {
-  /** What the server held when the edit began. */
+  /** The server's text when the edit began. */
   base?: string
-  /** Earlier states of the edit that may have reached the server. */
+  /** Earlier versions of the edit that the server may have received. */
   sent: string[]
-  /** What the server held before the base, as far as this page knows it, the newest at the end. */
+  /** The server's texts before the base, as far as this page knows them, newest last. */
   earlier?: string[]
-  /** What all windows of this device have sent of late. */
+  /** Texts that all windows of this device have sent recently. */
   written?: WrittenText[]
-  /** Lines that the edit has left as they were are others' to bring, even if it has once begun without them. */
+  /** Only lines that the edit has changed are merged; unchanged ones are left to other windows. */
   isChangeAlone?: boolean
 }
 
 export interface WrittenText {
   content: string
-  /** What others had made of the note by then: the rest was typed on this device. */
+  /** The latest text by others that it is based on: all differences were typed on this device. */
   under: string
 }

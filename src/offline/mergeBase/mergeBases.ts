@@ -7,17 +7,17 @@ import type { Ancestry, MergeBaseTexts, MergeFunction, WrittenText } from './anc
 import { contentFingerprint } from './snapshots'
 
 /*
- * Texts that unsent words grew from, by their fingerprints (`ancestry.ts`): what the server held when
- * they were begun, and what was sent since without an answer. Two writers' changes can be joined only over them. They lie
- * in the browser's database until the server has the words, whatever happens to this page.
- */
+* Merge bases of unsent text, by fingerprint (`ancestry.ts`): the server's text when the edit began, and texts sent since
+* without a response. Changes of two authors can't be merged without them. They are kept in IndexedDB until the server has
+* the text, so that they survive this page.
+*/
 
 interface Kept {
   noteId: string
   fingerprint: string
   content: string
   keptAt: number
-  /** Typed on this device: the last text under it that wasn't. */
+  /** For text typed on this device: fingerprint of the latest text by others that it is based on. */
   writtenOn?: string
 }
 
@@ -27,24 +27,24 @@ interface TextsSchema extends DBSchema {
 
 const maxTexts = 12
 const maxNotes = 10
-/** Of one note by one page, of each kind. */
+/** Texts to keep per note, page and kind. */
 const textsKept = 4
-/** Somebody else who signs in here may have words that wait, too. */
+/** In ms. Another user of this device may have unsent text that still needs them. */
 const usualMaxAge = 7 * 86_400_000
 const baseTimeout = 3000
 let opening: Promise<IDBPDatabase<TextsSchema>> | null = null
-/** By note, the last ones used at the end. */
+/** Texts by note and fingerprint, most recently used last. */
 const held = new Map<string, Map<string, string>>()
-/** What the server has held, by note: fingerprints of its versions. */
+/** Fingerprints of the server's texts, by note and version. */
 const serverTexts = new Map<string, Map<number, string>>()
-/** By note. */
+/** Merge bases that are about to be written to the database, by note. */
 const dueBases = new Map<string, { fingerprint: string; content: string; timer: ReturnType<typeof setTimeout> }>()
-/** What this page's own texts were written on, by note and fingerprint, the last ones at the end. */
+/** The texts that this page's own texts are based on, by note and fingerprint, most recent last. */
 const written = new Map<string, Map<string, string>>()
-/** What this page has in the database, by place. `isThere`: beyond doubt, also if the page dies now. */
+/** This page's entries in the database, by slot. `isThere`: the write has completed. */
 const kept = new Map<string, { fingerprint: string; isThere: boolean }[]>()
 
-/** Costs no more than the reference, for as long as few others came since. */
+/** Keeps a text in memory until several newer ones of the note have replaced it. */
 export function rememberText(noteId: string, content: unknown): void {
   if (typeof content !== 'string') return
   const texts = held.get(noteId) ?? new Map<string, string>()
@@ -63,9 +63,9 @@ export function rememberServerVersion({ id, version, content }: Pick<Note, 'id' 
 }
 
 /**
- * Before the server's newer text takes its place on this device: words may wait that grew from it, of a page that was gone
- * before it had kept it for them.
- */
+* Call before the server's newer text replaces the local copy: it may be the merge base of unsent text whose page was
+* closed before it had stored it.
+*/
 export function rememberLocalText({ id, content, __earlier }: LocalNote): void {
   rememberText(id, __earlier?.content ?? content)
 }
@@ -75,7 +75,7 @@ interface TellingDraft extends Pick<LongTexts, 'content' | 'grownFrom'> {
   ancestry?: Ancestry
 }
 
-/** Before words of a draft are gone on with, or queued: it may be all that knows what they grew from. */
+/** Call before a draft is continued or queued: only the draft may contain its merge base. */
 export function rememberDraftMergeBase({ noteId, content, grownFrom }: TellingDraft): void {
   if (grownFrom) rememberText(noteId, changed(content, grownFrom))
 }
@@ -89,7 +89,7 @@ function moveToEnd<Key, T>(map: Map<Key, T>, key: Key, value: T, most: number): 
   }
 }
 
-/** Words that grew from it are kept on this device: the server's text has to outlive the page like them. */
+/** Stores the merge base of unsent text in the database, so that it survives the page like the text itself. */
 export function keepMergeBase(noteId: string, ancestry: Ancestry | undefined): void {
   const { under, content: base } = ancestry?.base ?? {}
   for (const fingerprint of [under, base]) {
@@ -99,10 +99,10 @@ export function keepMergeBase(noteId: string, ancestry: Ancestry | undefined): v
 }
 
 /**
- * The same for words that are still being typed: most are on the server before it would matter, and with each of their
- * saves they grow from another text. Gives it until the database has it: so long, their draft has to tell it. `drafts`: what
- * lies there of the note already, and may be all that knows it.
- */
+* Like `keepMergeBase`, but delayed, for text that is still being typed: every save changes its merge base, and most saves
+* succeed before it is needed. Returns the merge base until the database has it; the draft must contain it until then.
+* `drafts`: the note's stored drafts, which may be the only place that has it.
+*/
 export function keepMergeBaseSoon(
   noteId: string,
   ancestry: Ancestry | undefined,
@@ -125,7 +125,7 @@ export function keepMergeBaseSoon(
   return content
 }
 
-/** At once: others' newer text has taken the place of this device's copy, or the draft can't tell so much. */
+/** Writes a delayed merge base at once: a newer text has replaced the local copy, or the base is too long for the draft. */
 export function flushMergeBase(noteId: string): void {
   const due = dueBases.get(noteId)
   if (!due) return
@@ -135,9 +135,9 @@ export function flushMergeBase(noteId: string): void {
 }
 
 /**
- * It may reach the server though its answer doesn't. `ancestry`, of what was typed here: all windows of this device know
- * their words again by what was under them.
- */
+* Stores a text that is being sent: the server may receive it even if the response is lost. `ancestry`: for text typed on
+* this device, so that all of its windows recognise their own changes.
+*/
 export function keepSent(noteId: string, content: unknown, ancestry?: Ancestry): void {
   if (typeof content !== 'string') return
   rememberText(noteId, content)
@@ -157,9 +157,9 @@ export function keepSent(noteId: string, content: unknown, ancestry?: Ancestry):
 }
 
 /**
- * The server has got it and joined it with changes of others, which its writer's editor lacks: what is typed there goes on from
- * it, however many texts are sent meanwhile.
- */
+* Stores a text that the server has received and merged with others' changes. The editor doesn't show these yet, so later
+* edits are still based on this text, however many are sent in the meantime.
+*/
 export function keepArrived(noteId: string, content: unknown): void {
   const fingerprint = contentFingerprint(content)
   if (typeof content === 'string' && fingerprint) keepText('arrived', noteId, { fingerprint, content })
@@ -192,7 +192,7 @@ function keepText(
     now.isThere = true
   }
   write()
-    // Without it, two changes of this note end as a note and its copy.
+    // Without it, conflicting changes can't be merged and lead to a copy.
     .catch((error) => console.warn('[offline] text not kept:', error))
 }
 
@@ -206,7 +206,7 @@ export async function keepSharedMergeBase(noteId: string, content: string): Prom
     const text: Kept = { noteId, fingerprint: contentFingerprint(content) ?? '', content, keptAt: Date.now() }
     const transaction = (await openTexts()).transaction('texts', 'readwrite')
     const putting = transaction.store.put(text, sharedKey(noteId))
-    // Said at once, it is done even if the page ends here.
+    // An explicit commit completes even if the page is closed now.
     transaction.commit()
     await Promise.all([putting, transaction.done])
   } catch (error) {
@@ -228,7 +228,7 @@ export async function dropSharedMergeBase(noteId: string): Promise<void> {
   try {
     await (await openTexts()).delete('texts', sharedKey(noteId))
   } catch {
-    // It is forgotten after a week.
+    // The entry expires after a week.
   }
 }
 
@@ -269,21 +269,21 @@ async function recallWritten(noteId: string): Promise<WrittenText[]> {
   })
 }
 
-/** What the server held when an edit on this version of the note began. */
+/** Returns the server's text when the edit began. */
 export async function recallMergeBase(noteId: string, ancestry: Ancestry | undefined): Promise<string | undefined> {
   return ancestry && (await recallTexts(noteId, ancestry)).base
 }
 
-/** The same without what other windows had yet to bring there. */
+/** Like `recallMergeBase`, without unsent changes of other windows. */
 export function recallServerText(noteId: string, ancestry: Ancestry | undefined): Promise<string | undefined> {
   const { content, under = content } = ancestry?.base ?? {}
   return recallMergeBase(noteId, under ? { base: { content: under }, passed: [] } : undefined)
 }
 
-/** What is known of the texts that an edit grew from. */
+/** Returns all known texts that an edit is based on. */
 export async function recallTexts(noteId: string, { base, passed }: Ancestry): Promise<MergeBaseTexts> {
   const wanted = new Set([base, ...passed].flatMap((mark) => mark?.content ?? []))
-  // Nothing keeps the empty text: it is known by its fingerprint.
+  // The empty text is never stored: its fingerprint is enough.
   const texts = new Map(held.get(noteId)).set(contentFingerprint(''), '')
   const due = dueBases.get(noteId)
   if (due) texts.set(due.fingerprint, due.content)
@@ -306,7 +306,7 @@ function readTextsUnderDrafts(noteId: string): string[] {
   })
 }
 
-/** From the oldest on, what it held before it came to this text. */
+/** The server's texts before this one, oldest first. */
 function listEarlier(noteId: string, fingerprint: string | undefined): string[] {
   const versions = [...(serverTexts.get(noteId) ?? [])].sort(([one], [other]) => one - other)
   const at = versions.findLastIndex(([, text]) => text === fingerprint)
@@ -321,7 +321,7 @@ async function readKept(noteId: string): Promise<Kept[]> {
   }
 }
 
-/** `isUnsent`: something of the note still waits on this device. What was kept of others goes after a week, if not at once. */
+/** Deletes entries of notes without unsent changes (`isUnsent`) once they are older than `maxAge` (ms). */
 export async function dropMergeBases(isUnsent: (noteId: string) => boolean, maxAge = usualMaxAge): Promise<void> {
   try {
     const { store, done } = (await openTexts()).transaction('texts', 'readwrite')

@@ -5,7 +5,7 @@ import { isOtherFormat } from './ancestry'
 import type { Ancestry, NotePayload } from './ancestryRecords'
 import { prepareMerge } from './mergeBases'
 
-/* An edit meets a newer text on the server. Whether both can stay is said by `decideRebase`, among the other rules. */
+/* Applies edits to a newer text on the server. `decideRebase` decides whether that is possible. */
 
 /**
  * Puts an edit on the server's version, if nobody else changed what it changes. Fields that only somebody else changed
@@ -36,7 +36,7 @@ function traced<T extends object>(
   return rebased as Rebased<T>
 }
 
-/** The same, and where others have changed other blocks of a rich text, or the note's format, both changes count. */
+/** Like `rebase`, but also merges if others have changed other blocks of a rich text, or the note's format. */
 export async function rebaseOrMerge<T extends object>(
   payload: T,
   ancestry: Ancestry | undefined,

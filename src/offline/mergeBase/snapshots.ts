@@ -1,13 +1,13 @@
 import { announce, type SornaEvents } from '@/lib/events'
 
 /*
- * Marks of notes that were served from this device: text written on such a copy is checked against the server's.
- */
+* Fingerprints of notes that were loaded from the local copy: edits based on it are checked against the server's text.
+*/
 
 type OfflineNoteSnapshot = SornaEvents['sorna:offline-note-snapshot']
 
 const snapshots = new Map<string, OfflineNoteSnapshot>()
-/** One save asks several times for the same few long texts. */
+/** Caches fingerprints: every save needs those of the same few long texts several times. */
 const longTexts: { text: string; fingerprint: string }[] = []
 const minLongText = 10_000
 const longTextsKept = 4

@@ -25,14 +25,14 @@ async function open() {
   }
 }
 
-it('two who name a note at once find both words, also where one is the beginning of the other', async () => {
+it('keeps the words of both users who rename a note at once, even if one is a prefix of the other', async () => {
   const name = await open()
   server.change('n1', { title: 'Plan Anna' })
   await name('Plan Ann')
   expect(server.notes.get('n1')?.title).toBe('Plan Anna Ann')
 })
 
-it('half a word that another window of the same device has finished is not left beside it', async () => {
+it('removes an incomplete word that another window of the same device has completed', async () => {
   const [first, second] = [await open(), await open()]
   await second('Plan Anna')
   await first('Plan Ann')

@@ -3,14 +3,14 @@ import { wordsIn } from '@/lib/textWords'
 import { contentFingerprint } from './snapshots'
 
 /*
- * Which words of titles were typed on this device, in any of its windows: one may finish what another has begun, while
- * somebody else's word may begin alike and be another one. Only their fingerprints are kept.
- */
+* Remembers which title words were typed on this device, in any window. One window may complete a word that another has
+* begun, while another user's word with the same beginning is a different one. Only fingerprints are stored.
+*/
 
 const wordsKey = 'sorna-title-words'
 const maxWords = 300
 
-/** `title` has been typed on `base`. */
+/** Remembers the words of `title` that `base` doesn't have. */
 export function keepTypedWords(noteId: string, base: string, title: string): void {
   const known = wordsIn(base)
   const typed = wordsIn(title).filter((word) => !known.includes(word))
