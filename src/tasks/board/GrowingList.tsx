@@ -2,7 +2,7 @@ import { Fragment, type ReactNode, useEffect, useRef, useState } from 'react'
 
 const step = 40
 
-/** A long column draws its first cards, and more as somebody comes near its end. */
+/** Renders the first items of a long list, and more when the user scrolls near its end. */
 export function GrowingList<T>({ items, children }: { items: readonly T[]; children(item: T): ReactNode }) {
   const [count, setCount] = useState(step)
   const end = useRef<HTMLDivElement>(null)

@@ -11,7 +11,7 @@ import '../texts'
 
 interface CalendarExportTargetRowProps {
   target: CalendarExportTarget
-  /** An action on this target runs. */
+  /** An action on this target is running. */
   loading: boolean
   onEdit(): void
   onDelete(): void

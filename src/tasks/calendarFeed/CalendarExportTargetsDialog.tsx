@@ -32,7 +32,7 @@ const emptyTarget: TargetFields = {
 
 interface OpenForm {
   fields: TargetFields
-  /** null: a new one. As it was when the form was filled with it: the list loads again behind it. */
+  /** null: a new target. A snapshot from when the form was opened, because the list reloads behind it. */
   opened: CalendarExportTarget | null
 }
 
@@ -101,7 +101,7 @@ export function CalendarExportTargetsDialog({ onClose }: { onClose(): void }) {
     setSaving(false)
   }
 
-  /** Another device has changed storage, account or secret meanwhile. What else was typed stays. */
+  /** Another device has changed storage, account or secret in the meantime. Other typed fields are kept. */
   const showTheirs = async (fields: TargetFields, opened: CalendarExportTarget) => {
     const theirs = (await load())?.find(({ id }) => id === opened.id)
     if (!theirs) return
@@ -111,7 +111,7 @@ export function CalendarExportTargetsDialog({ onClose }: { onClose(): void }) {
     setForm({ opened: theirs, fields: joined })
   }
 
-  /** A storage may refuse to give up the old file, which then stays public. */
+  /** Warns if the storage refused to delete the old file, which then stays public. */
   const tellOfFile = (answer: object): void => {
     if ('fileRemains' in answer) toast.error(t('calendarCopies.fileRemains'))
   }

@@ -165,7 +165,7 @@ function Address({ address }: { address: string }) {
   )
 }
 
-/** Where calendar programs fetch the tasks; empty without a token. */
+/** The URL from which calendar programs load the tasks; empty without a token. */
 function calendarLink(token: string | undefined, baseUrl: string, origin: string): string {
   if (!token) return ''
   return `${new URL(baseUrl.replace(/\/api\/?$/, '') || origin, origin).href.replace(/\/$/, '')}/api/calendar/ics/${token}`

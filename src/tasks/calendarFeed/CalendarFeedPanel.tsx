@@ -6,7 +6,7 @@ import { showCalendarDialog } from './openDialog'
 import { useCalendarFeed } from './useCalendarFeed'
 import '../texts'
 
-/** The entry in the menu; its dialog stands beside the menu. */
+/** The menu entry; its dialog is rendered outside the menu. */
 export function CalendarFeedPanel() {
   const { t } = useTranslation()
   const { feed, state, action, load, create } = useCalendarFeed()

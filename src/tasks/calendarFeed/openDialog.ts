@@ -1,6 +1,6 @@
 import { createObservableValue, useObservableValue } from '@/lib/observableValue'
 
-/** The dialogs outlive the menu whose entries open them. */
+/** The dialogs stay open after the menu that opened them has closed. */
 type CalendarDialog = 'feed' | 'copies' | null
 
 const shown = createObservableValue<CalendarDialog>(null)

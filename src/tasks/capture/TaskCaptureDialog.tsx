@@ -27,24 +27,24 @@ import { globalSource, maxTitleLength, titleFrom } from './selectedText'
 import '../texts'
 
 interface UnsentCapture {
-  /** The space in which it was typed: nobody of another one is to see it. Missing in older ones, which may be private. */
+  /** The space in which the text was typed; it is never shown in another one. Missing in older records. */
   workspaceId?: string
   title: string
   description: string
   priority: TaskPriority
   source: CaptureSource
-  /** What was sent last, and the key by which the server knows it. */
+  /** The content that was sent last, and its idempotency key. */
   attempt: { content: string; clientKey: string }
 }
 
 interface TaskCaptureDialogProps {
   source: CaptureSource
-  /** Its text may be forgotten by now: typing replaces it. */
+  /** The text was selected earlier; the title is preselected so that typing replaces it. */
   isOld: boolean
   onClose(): void
 }
 
-/** Without a title of its own, a source is called by its kind. */
+/** Labels for sources without a title. */
 const sourceLabels: Partial<Record<string, TextKey>> = {
   note: 'tasks.capture.currentNote',
   diary: 'tasks.capture.currentDiary',
@@ -52,10 +52,10 @@ const sourceLabels: Partial<Record<string, TextKey>> = {
 }
 
 const shelf = openUnsentStore<UnsentCapture>('task-captures')
-/** By then it stands in the inbox, and leaves when the server answers. What is refused later is offered once more. */
+/** Milliseconds to wait for the server before the dialog closes. The task is already listed in the inbox by then. */
 const patience = 1000
 
-/** Written down now; project, dates and plans come later. */
+/** Captures a task quickly; project and schedule can be set later. */
 export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptureDialogProps) {
   const { t } = useTranslation()
   const selected = opened.text.trim()
@@ -71,7 +71,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
   const [workspaceId] = useState(getCurrentWorkspace)
   const space = useShownSpace()
   const { isBusy: isSaving, error, send } = useSending()
-  /** The same until something else is sent: a lost answer makes no second task. */
+  /** Keeps the idempotency key until the content changes, so that a retry creates no duplicate. */
   const attempt = useRef(unsent?.words.attempt ?? { content: '', clientKey: '' })
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => {
@@ -249,7 +249,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
   )
 }
 
-/** What was typed last in this space and neither sent nor cleared, unless another open window has it. */
+/** The latest unsent text of this space, unless another open window is editing it. */
 function findUnsent(): UnsentRecord<UnsentCapture> | undefined {
   const current = getCurrentWorkspace()
   return shelf

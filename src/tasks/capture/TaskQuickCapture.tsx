@@ -12,12 +12,12 @@ import { emptySource, readSelection } from './selectedText'
 const TaskCaptureDialog = lazyDialog(async () => (await import('./TaskCaptureDialog')).TaskCaptureDialog)
 
 /**
- * Always there, and drawn only while open: Ctrl or Cmd with Shift and A puts a task into the inbox from anywhere, with
- * the text that was selected last and the place where it stands.
+ * Opens the capture dialog with Ctrl/Cmd+Shift+A from any page, filled with the text that was selected last and a
+ * reference to its source.
  */
 export function TaskQuickCapture() {
   const [source, setSource] = useState<CaptureSource | null>(null)
-  /** The text was selected earlier, and isn't any more. */
+  /** The text was selected earlier but no longer is. */
   const [isOld, setOld] = useState(false)
   const remembered = useRef(emptySource)
 
@@ -27,7 +27,7 @@ export function TaskQuickCapture() {
     }
     const forget = () => {
       remembered.current = emptySource
-      // What was typed stays in the space that is left.
+      // The typed text stays with the previous space.
       setSource(null)
     }
     const open = (detail: Partial<CaptureSource> = {}) => {

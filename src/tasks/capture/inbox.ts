@@ -6,19 +6,19 @@ import { announce } from '@/lib/events'
 import { listWaitingPlans, readPlanning } from '../offline/planning'
 import { sendPlanning } from '../offline/sendPlanning'
 
-/** A task that waits to be put in its place. */
+/** A captured task that hasn't been organized yet. */
 export interface TaskInboxItem extends Task {
   captureExcerpt: string | null
   inboxAt: string
 }
 
-/** Without the server, too: then with what was captured and organised here. `isRead`: this device knows what it holds. */
+/** Also works offline, from stored data and pending changes. `isRead`: the inbox was loaded at least once. */
 export async function listTaskInbox(): Promise<{ items: TaskInboxItem[]; isNow: boolean; isRead: boolean }> {
   const { answer, isNow } = await readPlanning<{ items: TaskInboxItem[] }>(planPaths.inbox())
   return { items: withPendingCaptures(answer?.items ?? []), isNow, isRead: answer !== null }
 }
 
-/** The list with what has been captured and organised on this device since. */
+/** Applies this device's pending captures and removals to the list. */
 export function withPendingCaptures(items: readonly TaskInboxItem[]): TaskInboxItem[] {
   const workspaceId = getCurrentWorkspace()
   const waiting = listWaitingPlans()
@@ -43,7 +43,7 @@ function capturedFields({ sourceType, sourceTitle, excerpt }: Record<string, unk
   } as Partial<TaskInboxItem>
 }
 
-/** It waits for the server, which alone can make a task of it. */
+/** Whether the capture hasn't been confirmed by the server, which creates the task. */
 export const isOnItsWay = ({ id }: Pick<TaskInboxItem, 'id'>) => id.startsWith('capture:')
 
 interface TaskInboxCapture extends Partial<Pick<Task, 'dueDate' | 'dueAt' | 'startDate'>> {
@@ -55,7 +55,7 @@ interface TaskInboxCapture extends Partial<Pick<Task, 'dueDate' | 'dueAt' | 'sta
   sourceId: string | null
   sourceTitle: string | null
   excerpt: string
-  /** The same for a repeated attempt, which then makes no second task. */
+  /** Idempotency key: a retry with the same key creates no second task. */
   clientKey: string
 }
 
@@ -64,21 +64,21 @@ export interface Captured {
   count?: number
 }
 
-/** Without an answer there is no task yet: it waits here, with its reminders. */
+/** Until the server responds, the capture and its reminders are queued on this device. */
 export async function captureToTaskInbox(capture: TaskInboxCapture, reminders: readonly number[]): Promise<Captured> {
   const body = { ...capture, workspaceId: getCurrentWorkspace() }
   const change = { ...planChanges.capture(body), reminders }
   const coming = sendPlanning<Captured>(capture.clientKey, change, {})
-  // It stands in the inbox at once, whenever the server answers.
+  // Shows the capture in the inbox before the server responds.
   announce('sorna:task-inbox-changed', { taskId: capture.clientKey })
   const answer = await coming
   const { task } = answer
-  // The task is safe; a reminder that fails can be set there.
+  // The task is stored; the user can add a failed reminder later.
   if (task) await Promise.allSettled(reminders.map((offset) => api.createTaskReminder(task.id, offset)))
   return answer
 }
 
-/** Out of the inbox; the task itself stays. */
+/** Removes the task from the inbox without deleting it. */
 export function deleteTaskInboxItem(id: string): Promise<{ count?: number }> {
   const change = planChanges.organize(id)
   return sendPlanning<{ count?: number }>(change.path, change, {})

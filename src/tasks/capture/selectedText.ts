@@ -13,10 +13,10 @@ const containers =
 
 export const maxTitleLength = 180
 
-/** What makes a line of Markdown an item, a heading or a quotation is no part of a task's name. */
+/** Markdown prefixes of list items, headings and quotes, which are removed from task titles. */
 const lineMarks = /^(?:(?:>|#{1,6}(?=\s)|[-*+](?=\s)|\d{1,9}[.)](?=\s+\[[ x]\]\s))\s*)*(?:\[[ x]\](?:\s+|$))?/i
 
-/** The first line that says something. */
+/** The first line that isn't empty without its Markdown prefix. */
 export function titleFrom(text: string): string {
   for (const line of text.split(/\r?\n/)) {
     const words = line.trim().replace(lineMarks, '')
@@ -25,12 +25,12 @@ export function titleFrom(text: string): string {
   return ''
 }
 
-/** The open page alone. */
+/** A source that refers to the current page, without selected text. */
 export function globalSource(): CaptureSource {
   return { ...emptySource, sourceId: location.pathname || null, sourceTitle: document.title || null }
 }
 
-/** What is selected now, and where; null: nothing, or something that is nobody's business. */
+/** The current selection and its source; null if nothing is selected or the field may be private. */
 export function readSelection(target: EventTarget | null): CaptureSource | null {
   const field = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement ? target : null
   if (field instanceof HTMLInputElement && !['text', 'search', 'url', 'email'].includes(field.type)) return null

@@ -29,7 +29,7 @@ interface DependencyAreaProps {
 
 const maxShown = 500
 
-/** What the task waits for, and what waits for it. */
+/** The task's predecessors and successors. */
 export function DependencyArea({ task, allTasks, dependencies, onApply, onCreate, onDelete }: DependencyAreaProps) {
   const { t } = useTranslation()
   const [chosen, setChosen] = useState('')

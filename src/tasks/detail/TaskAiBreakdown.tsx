@@ -19,11 +19,11 @@ import '../texts'
 
 interface Suggestion extends SuggestedSubtask {
   selected: boolean
-  /** Somebody has reworded it: it stays when the model is asked again. */
+  /** The user has edited the suggestion: it is kept when new ones are generated. */
   isOwn?: boolean
 }
 
-/** A model's idea of the steps. Only those that are ticked become subtasks; until they do, or somebody closes it, the list waits. */
+/** Subtasks suggested by a model. Selected ones are created; the list is kept until then or until it is closed. */
 export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): void }) {
   const { t } = useTranslation()
   const [kept, keep] = usePersistedDraft<readonly Suggestion[]>('task-suggestions', task.id)
@@ -65,7 +65,7 @@ export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): 
           status: 'todo',
           isCompleted: 0,
         })
-        // After a failure, a second try must not make it twice.
+        // A retry after a failure must not create this subtask again.
         left = left.filter((one) => one !== suggestion)
         keep(left)
       }

@@ -15,7 +15,7 @@ export function TaskDescriptionPreview({ description, placeholder }: { descripti
         rehypePlugins={[rehypeSanitize]}
         components={{
           a: ({ node: _, ...props }) => <a {...props} target="_blank" rel="noreferrer noopener" />,
-          // A picture from elsewhere would tell strangers who reads this.
+          // Loading an external image would reveal the reader to its server.
           img: ({ src, alt }) => (
             <a href={typeof src === 'string' ? src : undefined} target="_blank" rel="noreferrer noopener">
               {alt || src}

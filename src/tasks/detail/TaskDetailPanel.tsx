@@ -37,22 +37,22 @@ import '../texts'
 
 interface TaskDetailPanelProps {
   task: Task
-  /** Whether the list still has it. */
+  /** Whether the task list still contains the task. */
   isListed: boolean
   allTasks: readonly Task[]
   dependencies: readonly TaskDependency[]
   onClose(): void
-  /** `base`: what a text was made of; all else was what the list shows. false: it failed. */
+  /** `base`: the merge base of edited texts; by default the listed values. Resolves to false on failure. */
   onUpdate(id: string, change: TaskChange, base?: TaskChange): Promise<boolean>
   onDelete(id: string): void
-  /** A new task is wanted for what was written in one that others have deleted. */
+  /** Creates a new task from unsaved text of a task that another user has deleted. */
   onRestore(): void
   onToggle(id: string): void
   onSelectTask(id: string): void
   onReminderCountChange(id: string, count: number): void
   onCreateDependency(predecessorId: string, successorId: string): Promise<void>
   onDeleteDependency(id: string): Promise<void>
-  /** Subtasks were made. */
+  /** Called after subtasks were created. */
   onTasksCreated(): void
 }
 
@@ -61,7 +61,7 @@ const TaskDescriptionPreview = lazyComponent(
   { Waiting: Spinner },
 )
 
-/** Everything about one task. Each change is saved by itself; build it anew for another task. */
+/** The details of a task. Each change is saved separately. Needs a `key` per task. */
 export function TaskDetailPanel(props: TaskDetailPanelProps) {
   const { task, isListed, allTasks, dependencies, onClose, onUpdate } = props
   const { t } = useTranslation()
@@ -74,7 +74,7 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
   return (
     <aside
       aria-label={t('tasks.taskDetail')}
-      // Beside them the list keeps 320 px, or they lie over it.
+      // The panel overlays the list if less than 320 px would remain for it.
       className="flex w-95 shrink-0 flex-col border-line border-l bg-bg md:@max-[900px]/tasks:absolute md:@max-[900px]/tasks:inset-y-0 md:@max-[900px]/tasks:right-0 md:@max-[900px]/tasks:z-20 md:@max-[900px]/tasks:shadow-floating max-md:fixed max-md:inset-0 max-md:z-drawer max-md:w-full max-md:border-l-0 max-md:pt-(--safe-area-top,0px)"
     >
       <header className="flex h-13 shrink-0 items-center justify-between pr-3 pl-5">
@@ -353,7 +353,7 @@ function Facts({ task, save }: { task: Task; save(change: TaskChange): void }) {
   )
 }
 
-/** A day and a time. Where both can't be read whole beside each other, the time stands below. */
+/** A date field and a time field, which wraps to the next line if there isn't enough room. */
 function Pair({ children }: { children: ReactNode }) {
   return (
     <div className="flex flex-wrap gap-x-3 [&>input::-webkit-calendar-picker-indicator]:ms-1 [&>input[type=date]]:max-w-40 [&>input[type=date]]:flex-[1_1_134px] [&>input[type=time]]:max-w-32 [&>input[type=time]]:flex-[1_0_119px]">

@@ -2,8 +2,8 @@ import { type ChangeEvent, type FocusEvent, useEffect, useState } from 'react'
 import { isDayWithinReach } from '@/lib/dateKeys'
 
 /**
- * For fields of dates and times. Half of one counts as nothing: browsers then report an empty text, as if somebody had
- * cleared the field.
+ * State of a date or time input. Ignores incomplete values, for which browsers report an empty string as if the field
+ * had been cleared.
  */
 export function useDateInput(type: 'date' | 'time', value: string, onChange: (value: string) => void) {
   const [typed, setTyped] = useState(value)

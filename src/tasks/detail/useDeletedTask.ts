@@ -7,7 +7,7 @@ import { withoutMergeMetadata } from '../model/fields'
 import { deletedTaskEditId, shownDeletedTaskEditId } from '../offline/deletedTaskEdits'
 import { taskOffline } from '../offline/install'
 
-/** Whether others have deleted the open task. What is written in it stays on this device from then on. */
+/** Whether another user has deleted the open task. Its unsaved text is then kept on this device. */
 export function useDeletedTask(task: Task, isListed: boolean) {
   const { id } = task
   const [isMissing, setMissing] = useState(false)
@@ -16,7 +16,7 @@ export function useDeletedTask(task: Task, isListed: boolean) {
     setMissing(false)
     if (isListed) return
     let isCurrent = true
-    // A list without it may be one that a full device has shortened.
+    // The list may be truncated because device storage is full, so ask the server.
     api.getTask(id).catch((error) => isCurrent && setMissing(statusOf(error) === 404))
     return () => {
       isCurrent = false

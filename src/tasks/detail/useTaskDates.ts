@@ -18,11 +18,11 @@ interface Dates {
   dueTime: string
 }
 
-/** Start and due, by day or by time. A start behind the due date is shown and not saved. */
+/** Start and due dates with optional times. A start after the due date is shown as an error and not saved. */
 export function useTaskDates(task: Task, save: (change: TaskChange) => void) {
   const [dates, setDates] = useState(() => datesOf(task))
   const [isAllDay, setAllDay] = useState(() => isAllDayTask(task))
-  /** Kept while the task counts whole days, and put back afterwards. */
+  /** Times to restore when "all day" is switched off again. */
   const [times, setTimes] = useState(() => ({ startTime: dates.startTime, dueTime: dates.dueTime }))
   const [isWrong, setWrong] = useState(false)
 
@@ -35,7 +35,7 @@ export function useTaskDates(task: Task, save: (change: TaskChange) => void) {
     if (next.startTime || next.dueTime) setTimes(next)
   }, [task.startDate, task.dueDate, task.dueAt])
 
-  /** Shows the new dates, and saves what they mean unless the order is wrong. */
+  /** Shows the new dates, and saves them unless the start is after the due date. */
   const apply = (change: Partial<Dates>, patchOf: (next: Dates) => TaskChange) => {
     const next = { ...dates, ...change }
     setDates(next)

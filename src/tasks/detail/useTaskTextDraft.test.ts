@@ -3,7 +3,7 @@ import { expect, it } from 'vitest'
 import type { TaskChange } from '@/api/routes/tasks'
 import { useTaskTextDraft } from './useTaskTextDraft'
 
-it('what is typed while the last words are on their way follows them, also from a panel that is closed and opened again', async () => {
+it('saves text typed during a pending save afterwards, even if the panel was closed and reopened', async () => {
   const sent: string[] = []
   let arrive = (_isSaved: boolean) => {}
   const save = ({ description = '' }: TaskChange) => {
@@ -29,7 +29,7 @@ it('what is typed while the last words are on their way follows them, also from 
   await act(async () => void first.result.current.leave())
   act(() => first.result.current.change('What was agreed'))
   first.unmount()
-  // The list shows what is on its way.
+  // The list shows the pending text.
   const second = open('What was')
   expect(second.result.current.text).toBe('What was agreed')
   await act(async () => arrive(true))
@@ -39,7 +39,7 @@ it('what is typed while the last words are on their way follows them, also from 
   expect(open('What was agreed').result.current.text).toBe('What was agreed')
 })
 
-it('all that was written in a task that others delete meanwhile is kept, and nothing of it is taken back', async () => {
+it('keeps all text written in a task that another user deletes in the meantime', async () => {
   const sent: string[] = []
   const kept: string[] = []
   const task = { taskId: 'other', field: 'description', name: 'Task' } as const
@@ -65,7 +65,7 @@ it('all that was written in a task that others delete meanwhile is kept, and not
   expect(kept).toEqual(['Half an hour', 'Half an hour of notes'])
 })
 
-it('a title that two people change at once holds the words of both, and says what they grew from', async () => {
+it('merges concurrent changes to a title, and sends the merge base', async () => {
   const saves: unknown[] = []
   const save = async ({ title }: TaskChange, base: TaskChange) => saves.push([title, base.title]) > 0
   const shown = { taskId: 'shared', field: 'title', name: 'Task', isListed: true, isGone: false, save } as const

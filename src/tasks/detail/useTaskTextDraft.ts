@@ -18,25 +18,25 @@ interface TypedTextOptions {
   taskId: string
   field: 'title' | 'description'
   stored: string
-  /** What the task is called. */
+  /** The task's title. */
   name: string
-  /** Whether the list still has the task. */
+  /** Whether the list still contains the task. */
   isListed: boolean
-  /** Others have deleted it, and with it all that was saved. */
+  /** Another user has deleted the task, including all saved text. */
   isGone: boolean
-  /** `base`: what the text was made of. false: it failed. */
+  /** `base`: the merge base. Resolves to false on failure. */
   save(change: TaskChange, base: TaskChange): Promise<boolean>
 }
 
-/** A description leaves at each pause, and every few seconds without one. */
+/** Milliseconds: a description is saved after each typing pause, and at least every `maxDelay`. */
 const delay = 1000
 const maxDelay = 4000
-/** Whoever comes back to a field before its text has arrived goes on with the same one. */
+/** Drafts with a pending save, which a reopened field continues to use. */
 const underWay = new Map<string, Typing>()
 
 /**
- * A text that is kept with every key, and saved whenever somebody leaves it: for another field, another task, another
- * screen, or for good. What others write in it shows at once. A description is saved while it is typed, too.
+ * Stores the text on this device with every keystroke, and saves it when the field loses focus or is closed. Changes
+ * by other users are merged in at once. Descriptions are also saved during typing.
  */
 export function useTaskTextDraft({ taskId, field, stored, name, isListed, isGone, save }: TypedTextOptions) {
   const area = useRef<HTMLTextAreaElement>(null)
@@ -58,8 +58,8 @@ export function useTaskTextDraft({ taskId, field, stored, name, isListed, isGone
     let isComposing = false
     let hasSaved = false
     /**
-     * Others' words don't carry the caret away. They have to be in the field before this task ends: the next key makes
-     * its text of what stands there, and would take them away again.
+     * Keeps the caret in place when a remote change is merged. The field must be updated synchronously: otherwise the
+     * next keystroke would be based on the old text and undo the change.
      */
     const show = () => {
       const { current: element } = area
@@ -69,7 +69,7 @@ export function useTaskTextDraft({ taskId, field, stored, name, isListed, isGone
       setText(typing.text)
     }
     const follow = () => {
-      // A word that is still being composed would fall apart.
+      // Changing the text would interrupt an IME composition.
       if (!isComposing && latest.current.isListed && typing.follow(latest.current.stored)) show()
     }
     const send: TypedTextOptions['save'] = (change, base) => latest.current.save(change, base)
@@ -82,7 +82,7 @@ export function useTaskTextDraft({ taskId, field, stored, name, isListed, isGone
     return {
       follow,
       commit,
-      /** true: something was saved since somebody came to the field. */
+      /** Resolves to true if something was saved since the field got the focus. */
       leave: async (): Promise<boolean> => {
         await commit()
         const isNew = hasSaved
@@ -108,7 +108,7 @@ export function useTaskTextDraft({ taskId, field, stored, name, isListed, isGone
     }
   }, [typing, field])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the server's text is another
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when the server's text changes
   useLayoutEffect(() => actions.follow(), [stored, actions])
   useEffect(
     () =>
@@ -130,18 +130,18 @@ export function useTaskTextDraft({ taskId, field, stored, name, isListed, isGone
   return { text, area, ...actions }
 }
 
-/** What is typed, beside the text that it was made of. */
+/** A typed text with its merge base. */
 class Typing {
   text: string
   private base: string
   private seen: string
   private hasTyped = false
-  /** Somebody wanted to save while the last text was under way. */
+  /** Another save was requested while one was pending. */
   private isWanted = false
-  /** What was refused still stands in the list for a moment. */
+  /** A rejected text, which the list may still show for a moment. */
   private refused: string | undefined
   private writer: string
-  /** When this text was written. */
+  /** The write stamp of this text. */
   private step: string
 
   constructor(
@@ -150,7 +150,7 @@ class Typing {
     stored: string,
     private readonly name: string,
   ) {
-    // What could not be saved the last time is there again.
+    // Restores text that couldn't be saved earlier.
     const kept = readTaskTextDraft({ taskId, field })
     this.text = kept?.text ?? stored
     this.base = kept?.base ?? stored
@@ -166,20 +166,20 @@ class Typing {
     this.keep()
   }
 
-  /** All that was written here is to be saved anew. */
+  /** Marks all text written here as unsaved. */
   forgetSaved(): void {
     if (this.hasTyped) this.base = ''
   }
 
-  /** The words have found another place. */
+  /** Discards the draft after its text was moved elsewhere. */
   giveUp(): void {
     this.text = this.base
     this.hasTyped = false
   }
 
-  /** true: the text is another one by that. */
+  /** Merges the server's text. Returns true if the draft changed. */
   follow(stored: string): boolean {
-    // What is on its way may be part of it already, or not yet; and what was seen before is no answer to it.
+    // During a save it is unknown whether `stored` includes the sent text; a value seen before is outdated.
     if (this.isUnderWay || stored === this.seen || stored === this.refused) return false
     this.seen = stored
     this.refused = undefined
@@ -196,7 +196,7 @@ class Typing {
     return this.text !== before
   }
 
-  /** true: the server, or the queue, has something new. What failed stays in the field. */
+  /** Resolves to true if the text was saved or queued. After a failure it stays in the field. */
   async save(send: TypedTextOptions['save']): Promise<boolean> {
     const { field, text, base, writer, step } = this
     this.isWanted = this.isUnderWay

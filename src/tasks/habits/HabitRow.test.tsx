@@ -21,7 +21,7 @@ function show(fields: Partial<Habit>) {
   }
 }
 
-it('a note that is typed after the tick is saved once its field is left, and one before it waits for the tick', async () => {
+it('saves a note on blur after the check-in, and keeps an earlier one until the check-in', async () => {
   const open = show({})
   fireEvent.change(open.field, { target: { value: 'ten pages' } })
   fireEvent.blur(open.field)
@@ -35,7 +35,7 @@ it('a note that is typed after the tick is saved once its field is left, and one
   expect(ticked.onCheckin.mock.calls[0]?.slice(1, 3)).toEqual(['partial', 'to the lake'])
 })
 
-it('a press on another status takes the note along, and nothing is sent twice', async () => {
+it('sends the note together with a status change, and only once', async () => {
   const { field, onCheckin, press } = show({ id: 'swim', todayStatus: 'partial' })
   vi.useFakeTimers()
   fireEvent.change(field, { target: { value: 'all of it' } })
@@ -46,7 +46,7 @@ it('a press on another status takes the note along, and nothing is sent twice', 
   expect(onCheckin.mock.calls.map((call) => (call as unknown[]).slice(1, 3))).toEqual([['success', 'all of it']])
 })
 
-it('a note that is typed and left while its tick is on the way follows it', async () => {
+it('saves a note typed during a pending check-in afterwards', async () => {
   let answer = () => {}
   const onCheckin = vi.fn(
     () =>

@@ -19,7 +19,7 @@ import '../texts'
 
 interface HabitRowProps {
   habit: Habit
-  /** `typed`: where the note comes from, if somebody has typed it. */
+  /** `typed`: the draft of the note, if the user has edited it. */
   onCheckin(habit: Habit, status: CheckinStatus, note: string, typed?: HabitNoteDraft): Promise<void>
   onArchiveToggle(habit: Habit, archived: boolean): Promise<void>
   onDelete(habit: Habit): Promise<void>
@@ -32,10 +32,10 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
   const { t } = useTranslation()
   const stored = habit.todayNote ?? ''
   const [kept] = useState(() => openHabitNoteDraft(habit))
-  /** null: the field shows what is stored, whoever changes it. */
+  /** null: the field shows the stored note. */
   const [typed, setTyped] = useState(kept.typed)
   const note = typed?.note ?? stored
-  /** The note that is on its way: nobody sends it a second time. */
+  /** The note that is being sent, so that it isn't sent twice. */
   const underWay = useRef<string | null>(null)
   const [running, setRunning] = useState<CheckinStatus | 'archive' | 'delete' | null>(null)
 
@@ -62,7 +62,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
 
   const checkIn = async (status: CheckinStatus) => {
     clearTimeout(leaving.current)
-    // What was typed for yesterday's check-in stays there.
+    // A note typed for yesterday's check-in isn't used for today's.
     const own = leaveBygone() ? null : typed
     const sent = own?.note ?? stored
     underWay.current = sent
@@ -72,7 +72,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
       if (underWay.current === sent) underWay.current = null
     }
     kept.drop(sent)
-    // What was typed since goes on from what has been sent.
+    // The sent note is the merge base of text typed since.
     setTyped((now) => (!now || now.note === sent ? null : { ...now, base: sent, writer: randomUuid() }))
   }
 
@@ -85,7 +85,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
 
   const isArchived = !!habit.archivedAt
   const leaving = useRef<ReturnType<typeof setTimeout>>(undefined)
-  // It doesn't wait for a check-in that is still on its way: what is sent later arrives later.
+  // No need to wait for a pending check-in: requests arrive in order.
   const saveNote = useEffectEvent(async () => {
     clearTimeout(leaving.current)
     if (!typed || typed.note === underWay.current || habit.canManage === false || leaveBygone()) return
@@ -98,7 +98,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
     }
   })
 
-  // A note that was typed after the tick, in this visit or before it.
+  // Saves a note that was typed after the check-in, also during an earlier visit.
   useEffect(() => {
     void saveNote()
     return () => void saveNote()
@@ -129,7 +129,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
         disabled={habit.canManage === false || isArchived}
         onChange={({ target: { value } }) => type(value)}
         onBlur={() => {
-          // The press on a status that ends the typing brings the note along.
+          // If a status button caused the blur, its click sends the note as well.
           leaving.current = setTimeout(saveNote, noteDelay)
         }}
         className="w-full md:w-52"

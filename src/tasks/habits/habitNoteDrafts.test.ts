@@ -9,7 +9,7 @@ afterEach(() => closeAllPages())
 const day = dateKeyFromToday()
 const success = { checkinDate: day, status: 'success' } as const
 
-it('a note left by closed windows stands in every window, whole, until somebody goes on with it', async () => {
+it('shows an orphaned note in every window until it is edited', async () => {
   for (const note of ['two chapters', 'two chapters and a poem', 'aloud']) {
     const page = await openPage()
     const words = { note, base: 'two', writer: note, tick: null, habitId: 'read', workspace: 'personal' }
@@ -30,7 +30,7 @@ it('a note left by closed windows stands in every window, whole, until somebody 
   expect(open().typed).toBeNull()
 })
 
-it('on a later day, a note goes to the check-in that it was typed for; without one it waits for the next', async () => {
+it('assigns a note from an earlier day to its check-in, or keeps it for the next one', async () => {
   const page = await openPage()
   const { openHabitNoteDraft } = await import('./habitNoteDrafts')
   const tick = { ...success, checkinDate: dateKeyFromToday(-1) }

@@ -4,7 +4,7 @@ import { dateKeyFromToday, toDateKey } from '@/lib/dateKeys'
 import { mergeOrphanedTexts } from '@/lib/mergeOrphanedTexts'
 import { openUnsentStore, pageId, type UnsentRecord } from '@/offline'
 
-/** A check-in: what it says, and of which day. */
+/** The day and status of a check-in. */
 export interface CheckinEntry {
   checkinDate: string
   status: CheckinStatus
@@ -12,26 +12,26 @@ export interface CheckinEntry {
 
 export interface HabitNoteDraft {
   note: string
-  /** The note that it was made of, and what tells it from what is typed later (`server/requests/lastSentMergeBase.ts`). */
+  /** The merge base, and an id of this edit (see `server/requests/lastSentMergeBase.ts`). */
   base: string
   writer: string
-  /** The check-in that it belongs to. null: it waits for the next one. */
+  /** The check-in that the note belongs to; null: the next one. */
   tick: CheckinEntry | null
 }
 
 type KeptNote = HabitNoteDraft & { habitId: string; workspace: string }
 
-/** What is typed, until the server has it: of each habit one for each day, and one that waits for a check-in. */
+/** Unsent notes: for each habit one per day, and one for the next check-in. */
 const shelfOf = (owner?: string) =>
   openUnsentStore<KeptNote>('habit-notes', owner === undefined ? undefined : () => owner)
 const keyOf = (habitId: string, tick: CheckinEntry | null) => `${habitId} ${tick?.checkinDate ?? ''}`
 
-/** Its day is over: it is sent by itself, and no field shows it. */
+/** Whether the note belongs to an earlier day. Such notes are sent in the background and not shown. */
 export const isBygone = ({ tick }: HabitNoteDraft) => !!tick && tick.checkinDate !== dateKeyFromToday()
 
 /**
- * A habit's note as it stands in a window. What closed windows have left is only shown: the list shows every habit, and
- * whoever wrote may look in another window. It goes once somebody has gone on with it, or ticked.
+ * The draft of a habit's note in this window. Orphaned drafts of closed windows are shown in every window, and deleted
+ * once the user edits the note or checks in.
  */
 export function openHabitNoteDraft({ id: habitId, todayStatus }: Pick<Habit, 'id' | 'todayStatus'>) {
   const shelf = shelfOf()
@@ -47,7 +47,7 @@ export function openHabitNoteDraft({ id: habitId, todayStatus }: Pick<Habit, 'id
     left = []
   }
   return {
-    /** null: nothing was typed. */
+    /** null: there is no draft. */
     typed: joined([...left, ...listOwn()]) as HabitNoteDraft | null,
     keep(note: HabitNoteDraft) {
       const workspace = getCurrentWorkspace() || personalWorkspace
@@ -55,7 +55,7 @@ export function openHabitNoteDraft({ id: habitId, todayStatus }: Pick<Habit, 'id
       if (note.tick) shelf.drop(keyOf(habitId, null))
       dropLeft()
     },
-    /** The server has `sent`, or all. Somebody may have typed on since. */
+    /** Deletes drafts equal to `sent`, or all; text typed since is kept. */
     drop(sent?: string) {
       for (const { id, words } of listOwn()) if (sent === undefined || words.note === sent) shelf.drop(id)
       dropLeft()
@@ -71,7 +71,7 @@ function joined(records: readonly UnsentRecord<KeptNote>[]): KeptNote | null {
   return { ...first, note, tick: typed.findLast(({ tick }) => tick)?.tick ?? null }
 }
 
-/** Notes of check-ins that no window looks after any more: each is a change that waits, once `keep` has it. */
+/** Passes the orphaned notes of check-ins to `keep`, which queues them as changes. */
 export function takeOrphanedNotes(
   owner: string,
   keep: (workspace: string, habitId: string, note: HabitNoteDraft) => void,

@@ -55,20 +55,20 @@ interface TaskInboxProps extends PlanningPanelProps {
   onTaskMutated(): void
 }
 
-/** What was captured in passing, until it is done or has found its place. */
+/** Captured tasks that are neither completed nor organized. */
 export function TaskInbox(props: TaskInboxProps) {
   const { onTaskMutated, initiallyExpanded, standalone } = props
   const { t } = useTranslation()
   const { isExpanded, toggle } = useExpanded('sorna-task-inbox-expanded', props, true)
   const [items, setItems] = useState<readonly TaskInboxItem[]>([])
-  /** What this device has never read may hold anything. */
+  /** false: the inbox was never loaded on this device, so its content is unknown. */
   const [isRead, setRead] = useState(false)
   const [isLoading, setLoading] = useState(true)
   const [busyId, setBusyId] = useState<string | null>(null)
   const { run, changed } = useFreshLoad()
   const mayWrite = useMayWriteInSpace()
 
-  /** false: others may have changed it since. */
+  /** Resolves to false if the list may be outdated. */
   const load = useCallback(
     async (isVisible: boolean): Promise<boolean> => {
       if (isVisible) setLoading(true)
@@ -89,7 +89,7 @@ export function TaskInbox(props: TaskInboxProps) {
     [run, t],
   )
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a changed language asks for nothing
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of language must not reload the list
   useEffect(() => {
     void load(true)
     const refresh = () => {
@@ -104,7 +104,7 @@ export function TaskInbox(props: TaskInboxProps) {
     }
   }, [])
 
-  /** Takes the entry out at once; when that is refused, it comes back to its place. */
+  /** Removes the entry immediately, and restores it at its position on failure. */
   const settle = async (
     item: TaskInboxItem,
     end: () => Promise<number | undefined>,
@@ -233,7 +233,7 @@ interface EntryProps {
 function Entry({ item, busy, onComplete, onOrganize }: EntryProps) {
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
-  // Both the day it is due and its age are told from now.
+  // The due label and the age depend on the current time.
   useNow()
   const due = formatTaskDueLabel(item)
   const excerpt = item.captureExcerpt?.trim()

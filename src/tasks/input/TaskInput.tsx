@@ -29,18 +29,18 @@ import '../texts'
 interface TaskInputProps {
   value: string
   onChange(next: string | ((text: string) => string)): void
-  /** false: it failed, and the pictures stay. */
+  /** Resolves to false on failure; the images are then kept. */
   onSubmit(pictureIds: readonly string[]): Promise<boolean>
   inputRef: RefObject<HTMLInputElement | null>
 }
 
-/** Drawn once, not with each letter. */
+/** Created once, so that it isn't rendered again with each keystroke. */
 const plus = <Plus className="size-4 shrink-0 text-faint" />
 
-/** Where a task begins: one line that shows what it understands while somebody types. */
+/** The input for new tasks, which highlights recognized dates during typing. */
 export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProps) {
   const [pictures, setPictures] = useState<readonly TaskAttachmentUpload[]>([])
-  /** Each of them can be taken back. */
+  /** One controller per running upload, for cancelling it. */
   const [uploads, setUploads] = useState<readonly AbortController[]>([])
   const isUploading = uploads.length > 0
   const [isDragging, setDragging] = useState(false)
@@ -48,11 +48,11 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
   const segments = useMemo(() => splitRecognizedSegments(value, parseQuickCapture(value).recognizedRanges), [value])
   const hasRecognized = segments.some(({ recognized }) => recognized)
   const language = currentLanguage()
-  // Looked up for each letter, it would cost as much as drawing that.
+  // Memoized because looking it up takes as long as rendering a keystroke.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the text changes with the language
   const hint = useMemo(() => translate('tasks.addTaskPlaceholder'), [language])
 
-  /** At the caret. A picture arrives after its upload, and keeps what was selected meanwhile. */
+  /** Inserts at the caret. Images are inserted after their upload and don't replace the selection. */
   const insert = useCallback(
     (markup: string, replacesSelection = false) => {
       const field = inputRef.current
@@ -101,7 +101,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
     if (!(await onSubmit(sent.map(({ id }) => id)))) setPictures((before) => [...sent, ...before])
   }
 
-  /** Whoever has chosen a picture writes on. */
+  /** Uploads the selected images, and returns the focus to the input. */
   const pick = useCallback(
     (files: readonly File[]) => {
       inputRef.current?.focus()
@@ -126,7 +126,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
   }
 
   const removePicture = ({ id }: TaskAttachmentUpload) => {
-    api.taskAttachments.remove(id).catch(() => {}) // Nothing shows it any more; the clean-up finds it.
+    api.taskAttachments.remove(id).catch(() => {}) // Unused attachments are also deleted by the server's clean-up.
     setPictures((before) => before.filter((picture) => picture.id !== id))
     onChange((text) => text.replace(new RegExp(`!\\[[^\\]]*\\]\\(/api/task-attachments/${id}\\)\\s?`, 'g'), ''))
   }
@@ -177,7 +177,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
           <input
             ref={inputRef}
             value={value}
-            // While it is there, the browser styles the field anew for each letter.
+            // A placeholder makes the browser recalculate styles with each keystroke.
             placeholder={value ? undefined : hint}
             aria-label={hint}
             onChange={(event) => onChange(event.target.value)}
@@ -233,7 +233,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
   )
 }
 
-// What follows is drawn once, not with each letter.
+// The components below are memoized, so that they aren't rendered with each keystroke.
 
 const AddButton = memo(function AddButton({ disabled, onPress }: { disabled: boolean; onPress(): void }) {
   const { t } = useTranslation()

@@ -6,7 +6,7 @@ import { uploadTaskPictures } from './pictures'
 const cat = new File(['cat'], 'cat.png', { type: 'image/png' })
 const silence = new TypeError('no answer')
 
-it('a picture that got no answer is sent again, unless it was taken back', async () => {
+it('retries an upload without a response, unless it was cancelled', async () => {
   vi.useFakeTimers()
   const stored = { id: 'a', url: '/api/task-attachments/a', filename: 'cat.png' }
   const send = vi.spyOn(api.taskAttachments, 'upload').mockRejectedValueOnce(silence).mockResolvedValue(stored)

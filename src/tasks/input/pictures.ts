@@ -10,20 +10,20 @@ import { toast } from '@/shell/feedback'
 import '../texts'
 
 const maxPictureSize = 50 * 2 ** 20
-/** A server that says nothing for so long may never have heard of it. */
+/** Milliseconds without a response after which an upload is retried. */
 const firstTimeout = 30_000
 
 /** Brackets in a name would end the markup. */
 export const pictureMarkup = ({ filename, url }: TaskAttachmentUpload) => `![${filename.replace(/[[\]]/g, '')}](${url})`
 
-/** One after the other, in their order; what is refused is told, and the others go on. */
+/** Uploads the images one by one, in order. A failure is reported, and the next ones are still uploaded. */
 export async function uploadTaskPictures(
   files: readonly File[],
   onUploaded: (picture: TaskAttachmentUpload) => void,
   taskId?: string,
   signal?: AbortSignal,
 ): Promise<void> {
-  // One that goes away meanwhile may be back soon. Who knows that already is told at once, all others after half a minute.
+  // A lost connection may return soon: failures are reported after 30 s, or at once if the server was already offline.
   const patientUntil = isServerOffline.get() ? 0 : Date.now() + firstTimeout
   const isInVain = (error: unknown) =>
     !!signal?.aborted || (classifyFailure(error) === 'offline' && Date.now() > patientUntil)
@@ -44,7 +44,7 @@ export async function uploadTaskPictures(
   }
 }
 
-/** Sent again until the server has told what became of it. Large ones on a slow line get their time from the second try on. */
+/** Retries until the server has confirmed or rejected the upload. Only the first attempt has a short timeout. */
 export function sendTaskPicture(
   file: File,
   taskId?: string,

@@ -15,9 +15,9 @@ interface FilterPanelProps {
   labels: readonly TaskLabel[]
   projects: readonly TaskProject[]
   onChange(change: Partial<TaskSmartFilter>): void
-  /** Missing for those who may only read. */
+  /** Missing for users with read-only access. */
   onManageLabels?(): void
-  /** On phones, what the bar has no room for. */
+  /** Controls that don't fit into the bar on phones. */
   children?: ReactNode
 }
 

@@ -28,7 +28,7 @@ interface LabelsDialogProps {
 
 const maxListed = 100
 
-/** The labels of the space: made, renamed, coloured, deleted. */
+/** Creates, edits and deletes the labels of the space. */
 export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
   const { t } = useTranslation()
   const [edited, setEdited] = useState<string | null>(null)
@@ -108,25 +108,25 @@ interface LabelFormProps {
 
 function LabelForm({ label, field, action, onSave, onCancel }: LabelFormProps) {
   const { t } = useTranslation()
-  // The list loads again behind the form.
+  // A snapshot, because the list reloads behind the form.
   const [opened] = useState<LabelFields>({ name: label?.name ?? '', color: label?.color ?? projectColors[0] })
   const [name, setName] = useState(opened.name)
   const [color, setColor] = useState(opened.color)
   const isSaving = useRef(false)
   const [isBusy, setBusy] = useState(false)
   const own = useRef<HTMLInputElement>(null)
-  // Whoever presses the pencil wants to write.
+  // Selects the name when an existing label is edited.
   const isOld = label !== undefined
   useEffect(() => {
     if (isOld) own.current?.select()
   }, [isOld])
 
   const save = async () => {
-    // A second Enter makes no second label.
+    // Pressing Enter twice must not create two labels.
     if (!name.trim() || isSaving.current) return
     isSaving.current = true
     setBusy(true)
-    // What is typed meanwhile is the next one's name.
+    // Text typed during the save is kept as the next label's name.
     if ((await onSave({ name, color }, opened)) && !label) setName((now) => (now === name ? '' : now))
     isSaving.current = false
     setBusy(false)

@@ -36,7 +36,7 @@ import '../texts'
 
 const rowHeight = 60
 
-/** A bar of saved views above the task page. While one of them, or any filter, is on, its tasks stand in the page's place. */
+/** A bar of saved views above the task page. An active view or filter replaces the page with its results. */
 export function TaskSmartViewShell({ children }: { children(openedId: string | null): ReactNode }) {
   const { t } = useTranslation()
   const isPhone = useIsPhone()
@@ -44,7 +44,7 @@ export function TaskSmartViewShell({ children }: { children(openedId: string | n
   const mayWrite = useMayWriteInSpace()
   const { metadata, projects, loadTasks, attempt } = store
   const [filter, setFilter] = useState<TaskSmartFilter>(emptyTaskSmartFilter)
-  /** With the filters that it had here: another device may have changed them since. */
+  /** The open view with a snapshot of its filters, which another device may change. */
   const [active, setActive] = useState<{ id: string; opened: TaskSmartFilter } | null>(null)
   const [isPanelOpen, setPanelOpen] = useState(false)
   const [dialog, setDialog] = useState<'labels' | { assign: string } | null>(null)
@@ -56,7 +56,7 @@ export function TaskSmartViewShell({ children }: { children(openedId: string | n
     if (isActive || isAssigning) void loadTasks()
   }, [isActive, isAssigning, loadTasks])
 
-  /** The task whose details somebody wants to see: the page has them. */
+  /** The task whose details the page should open. */
   const [openedId, setOpenedId] = useState<string | null>(null)
   const clear = (taskId: string | null = null) => {
     setOpenedId(taskId)

@@ -1,4 +1,4 @@
-/** The letters that can be read on a colour that people choose: light ones on dark colours, dark ones on light. */
+/** The text colour with the better contrast on a user-defined background colour. */
 export function contrastingTextClass(color: string): string {
   const channels = [1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16) / 255)
   const [red = 0, green = 0, blue = 0] = channels.map((value) =>

@@ -31,6 +31,6 @@ it.each<[Partial<TaskSmartFilter>, string[]]>([
   expect(filterTasksBySmartFilter(tasks, filter, assignments, '2024-12-28').map(({ id }) => id)).toEqual(ids)
 })
 
-it('is off while nothing is chosen', () => {
+it('is inactive without any criteria', () => {
   expect(isSmartFilterActive({ ...emptyTaskSmartFilter(), keyword: '  ' })).toBe(false)
 })

@@ -14,7 +14,7 @@ export function emptyTaskSmartFilter(): TaskSmartFilter {
   }
 }
 
-/** How many of the six questions narrow the list. */
+/** The number of active filter groups, out of six. */
 export function countActiveFilterGroups(filter: TaskSmartFilter): number {
   return [
     filter.labelIds.length > 0,

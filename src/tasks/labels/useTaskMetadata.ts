@@ -15,7 +15,7 @@ export type TaskLabels = ReturnType<typeof useTaskMetadata>
 
 const nothingYet: TaskMetadata = { workspaceId: personalWorkspace, labels: [], assignments: {}, views: [] }
 
-/** Labels, views and projects of the space; and its tasks, read again whenever a screen with them opens. */
+/** Labels, views, projects and tasks of the space. Tasks are reloaded whenever a screen that shows them opens. */
 export function useTaskMetadata() {
   const [metadata, setMetadata] = useState(nothingYet)
   const [projects, setProjects] = useState<readonly TaskProject[]>([])
@@ -48,7 +48,7 @@ export function useTaskMetadata() {
       toast.error(t('tasks.smart.loadFailed'))
       setTasks((before) => (Array.isArray(before) ? before : 'failed'))
     }
-    // Repeating tasks that were ticked meanwhile have handed their labels on.
+    // Completed repeating tasks have passed their labels to the next occurrence.
     void read()
   }, [read])
 
@@ -56,7 +56,7 @@ export function useTaskMetadata() {
   useEffect(() => followList('taskLabels', read), [read])
 
   const actions = useMemo(() => {
-    /** Tells a failure; true when all went well. */
+    /** Reports a failure to the user. Resolves to true on success. */
     const attempt = async (work: () => Promise<unknown>): Promise<boolean> => {
       try {
         await work()
@@ -64,13 +64,13 @@ export function useTaskMetadata() {
         return true
       } catch (error) {
         toast.error(refusalText(error, t('tasks.smart.updateFailed')))
-        // It may have arrived all the same.
+        // The server may have applied the change despite the error.
         void read()
         return false
       }
     }
     const putLabels = (taskId: string, labelIds: string[]) => {
-      // What was asked for before knows nothing of it.
+      // Responses to earlier requests don't include this change and must be ignored.
       ask()
       setMetadata((before) => ({ ...before, assignments: { ...before.assignments, [taskId]: labelIds } }))
     }

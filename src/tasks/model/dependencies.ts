@@ -21,7 +21,7 @@ export function wouldCreateDependencyCycle(edges: readonly Edge[], predecessor: 
   return reached.has(predecessor)
 }
 
-/** The unfinished tasks that this one waits for. Rows ask one by one, so the lists are indexed once. */
+/** The unfinished predecessors of a task. Cached, because every row calls this with the same lists. */
 export function blockingPredecessors(taskId: string, edges: readonly Edge[], tasks: readonly Task[]): Task[] {
   if (index?.edges !== edges || index.tasks !== tasks) index = { edges, tasks, blockersOf: findBlockers(edges, tasks) }
   return index.blockersOf.get(taskId) ?? []
@@ -43,7 +43,7 @@ interface ScheduleSuggestion {
   dueDay: string | null
 }
 
-/** Moves a task behind what it waits for; null when its dates are fine, or when nothing can be said. */
+/** Suggests dates after the task's predecessors; null if its dates are fine or can't be compared. */
 export function suggestDependencySchedule(
   taskId: string,
   edges: readonly Edge[],
@@ -64,7 +64,7 @@ export function suggestDependencySchedule(
   return { startDay, dueDay: start ? addDaysToDateKey(startDay, Math.max(0, daysBetween(start, due))) : startDay }
 }
 
-/** Times of day stay as they were. */
+/** Applies the suggested days and keeps the times of day. */
 export function applySuggestion(
   task: Pick<Task, 'startDate' | 'dueAt'>,
   { startDay, dueDay }: ScheduleSuggestion,

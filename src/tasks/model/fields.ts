@@ -12,13 +12,13 @@ export const taskDatePart = (value: DateText) => (value ?? '').replace(' ', 'T')
 
 export const taskTimePart = (value: DateText) => ((value ?? '').replace(' ', 'T').split('T')[1] ?? '').slice(0, 5)
 
-/** The day, with the time that was there before. */
+/** The day combined with the time of `earlier`, if it has one. */
 export function withTimeOf(earlier: DateText, day: string): string {
   const time = taskTimePart(earlier)
   return time ? `${day}T${time}` : day
 }
 
-/** What a task of its own needs no server for: whether it is due, starts or repeats. */
+/** The date fields of a task. */
 type TaskDates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
 
 export const isAllDayTask = (task: TaskDates) => taskScheduleKind(task) === 'all-day'
@@ -36,7 +36,7 @@ export function composeStartDate(date: string, time: string): string | null {
   return time ? `${date}T${time.slice(0, 5)}` : date
 }
 
-/** null: due on a whole day, or not at all. */
+/** null if the date or the time is missing. */
 export const composeDueAt = (date: string, time: string) => (date && time ? `${date}T${time.slice(0, 5)}` : null)
 
 export function isStartAfterDue(start: DateText, dueDate: DateText, dueAt: DateText): boolean {
@@ -47,12 +47,12 @@ export function isStartAfterDue(start: DateText, dueDate: DateText, dueAt: DateT
   return from.includes('T') && to.includes('T') && from > to
 }
 
-/** The task's due day in one word, whichever of the two fields holds it. */
+/** The day of `dueAt` or `dueDate`. */
 export function taskDueDay({ dueAt, dueDate }: Pick<Task, 'dueAt' | 'dueDate'>): string | null {
   return taskDatePart(dueAt) || taskDatePart(dueDate) || null
 }
 
-/** A time of day stays when the day changes; without a day, nothing can repeat. */
+/** Keeps the time of day when the date changes; clearing the date also ends the repetition. */
 export function buildDueDatePatch(task: Pick<Task, 'dueAt' | 'repeatRule'>, date: string): TaskChange {
   if (date) {
     return { dueDate: date, ...(hasTimeOfDay(task.dueAt) && { dueAt: composeDueAt(date, taskTimePart(task.dueAt)) }) }
@@ -70,7 +70,7 @@ export function clampTaskInteger(value: unknown, min: number, max: number, fallb
   return Number.isFinite(number) ? clamp(Math.trunc(number), min, max) : fallback
 }
 
-/** Records from files and other programs may hold anything in its place. */
+/** Parses a number from imported records, which may contain any type; NaN if it isn't one. */
 function numberIn(value: unknown): number {
   const isNumber = typeof value === 'number' || (typeof value === 'string' && value.trim() !== '')
   return isNumber ? Number(value) : Number.NaN
@@ -82,7 +82,7 @@ export function normalizeWeekdays(value: unknown): number[] {
   return [...new Set(days)].sort((a, b) => a - b)
 }
 
-/** The fields of the task itself, without what tells the server where its words come from. */
+/** The task's fields without the merge metadata that is sent to the server. */
 export function withoutMergeMetadata<T extends object>(fields: T): T {
   const {
     titleStep: _title,
@@ -95,13 +95,13 @@ export function withoutMergeMetadata<T extends object>(fields: T): T {
   return change as T
 }
 
-/** Half of one person's and half of another's would be a rule that nobody has chosen. */
+/** Fields that are only merged as a whole: mixing two users' values would give a rule that neither has set. */
 export const atomicFieldGroups = [
   ['repeatRule', 'repeatInterval', 'repeatRuleJson'],
   ['repeatEndDate', 'repeatEndCount'],
 ] as const
 
-/** Some fields of a task that is shown, with all that belongs to them, and what they were before. */
+/** Extends a change to whole field groups, and returns the previous values as its merge base. */
 export function toAtomicChange(task: Task, fields: TaskChange): { fields: TaskChange; base: TaskChange } {
   const pick = (names: readonly string[]) =>
     Object.fromEntries(names.map((name) => [name, task[name as keyof Task]])) as TaskChange

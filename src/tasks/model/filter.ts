@@ -6,8 +6,8 @@ import { isDone } from './tree'
 type Due = Pick<Task, 'isCompleted' | 'dueAt' | 'dueDate'>
 
 /**
- * The one rule for what is overdue: a time is past by the minute, a whole day once it is over. `now`: the minute by the
- * clocks of whoever asks, "2024-05-06T09:30".
+ * Whether an unfinished task is past its due time, or past its due day if it has no time. `now`: local time to the
+ * minute, "2024-05-06T09:30".
  */
 export function isTaskOverdue(task: Due, now = toLocalDateTime()): boolean {
   const day = taskDueDay(task)

@@ -1,17 +1,17 @@
 import type { Task, TaskUpdateResult } from '@/api/routes/tasks'
 
-/** Merged over the record of the same id, or put first. */
+/** Merges the record into the one with the same id, or inserts it at the start. */
 export function upsertById<T extends { id: string }>(list: readonly T[], record: T): T[] {
   if (!list.some(({ id }) => id === record.id)) return [record, ...list]
   return list.map((one) => (one.id === record.id ? { ...one, ...record } : one))
 }
 
-/** New tasks come first, new steps of one last: they are written in their order. */
+/** Updates a task, or inserts it: top-level tasks at the start, subtasks at the end. */
 export function upsertTask<T extends { id: string; parentId: string | null }>(list: readonly T[], task: T): T[] {
   return task.parentId && !list.some(({ id }) => id === task.id) ? [...list, task] : upsertById(list, task)
 }
 
-/** With single tasks as the server has them by now, in their places. `gone`: those that it no longer has. */
+/** Merges individually loaded tasks into the list. `gone`: ids of deleted tasks, which are removed. */
 export function mergeTasks(list: readonly Task[], found: readonly Task[], gone: ReadonlySet<string>): Task[] {
   return found
     .reduce<readonly Task[]>(upsertTask, list)
@@ -19,7 +19,7 @@ export function mergeTasks(list: readonly Task[], found: readonly Task[], gone: 
     .sort((a, b) => a.sortOrder - b.sortOrder)
 }
 
-/** After a change: with the next one of a repeating task in its place. */
+/** Applies the response to an update, including the next occurrence of a repeating task. */
 export function withAnswer(list: readonly Task[], { task, generatedTask }: TaskUpdateResult): readonly Task[] {
   const next = list.map((one) => (one.id === task?.id ? { ...one, ...task } : one))
   const isNew = generatedTask && !next.some(({ id }) => id === generatedTask.id)

@@ -2,11 +2,11 @@ import solarLunar from 'solarlunar'
 import { addDaysToDateKey } from '@/lib/dateKeys'
 
 interface LunarDate {
-  /** The year in which it began. */
+  /** The Gregorian year in which the lunar year began. */
   year: number
   /** 1 to 12 */
   month: number
-  /** The second of two months with one number. */
+  /** Whether it is a leap month, which repeats the previous month's number. */
   isLeap: boolean
   /** 1 to 30 */
   day: number
@@ -14,11 +14,11 @@ interface LunarDate {
 
 const digits = ['一', '二', '三', '四', '五', '六', '七', '八', '九', '十']
 const chineseMonths = ['正月', ...digits.slice(1).map((digit) => `${digit}月`), '冬月', '腊月']
-/** New year may come a month later, and a month may be there twice. */
+/** Covers a late new year and a leap month. */
 const maxDaysSearched = 100
 let calendar: Intl.DateTimeFormat | null = null
 
-/** From 1900 to 2100 by the tables of the calendar as it is published. */
+/** Uses the published calendar tables from 1900 to 2100, and `Intl` outside that range. */
 export function toLunarDate(key: string): LunarDate {
   const [year, month, day] = key.split('-').map(Number)
   const date = solarLunar.solar2lunar(year, month, day)
@@ -26,7 +26,7 @@ export function toLunarDate(key: string): LunarDate {
   return { year: date.lYear, month: date.lMonth, isLeap: date.isLeap, day: date.lDay }
 }
 
-/** By the platform's own calendar. Where a new moon comes near midnight, it may be a day off. */
+/** Uses the calendar of `Intl`, which may be one day off if a new moon is close to midnight. */
 function computeLunarDate(key: string): LunarDate {
   calendar ??= new Intl.DateTimeFormat('en-u-ca-chinese', {
     year: 'numeric',
@@ -45,8 +45,8 @@ function computeLunarDate(key: string): LunarDate {
 }
 
 /**
- * Looked for near the day where it must be: months have 29 or 30 days. The 30th of a short month is its 29th. null: the
- * calendar ends before.
+ * Finds the Gregorian date of a lunar day by searching from its earliest possible date. The 30th of a 29-day month is
+ * its 29th. Returns null if the date is outside the supported range.
  */
 export function findLunarDay(year: number, month: number, day: number): string | null {
   if (year > 9999) return null

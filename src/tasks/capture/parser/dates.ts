@@ -10,7 +10,7 @@ import {
 } from './matchers'
 import type { TextRange } from './ranges'
 
-/** All days are local midnights. */
+/** `date` is midnight in local time. */
 interface Day {
   date: Date
 }
@@ -19,7 +19,7 @@ export const weekdayNames =
   'sun(?:day)?|mon(?:day)?|tue(?:s(?:day)?)?|wed(?:nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|sat(?:urday)?'
 
 const chineseDays = ['今', '明', '后', '大后']
-/** Goes with the day: "report by Friday" becomes "report". */
+/** Prepositions removed together with the date: "report by Friday" becomes "report". */
 const by = '(?:\\b(?:on|by|before|for|due)\\s+)?'
 const englishYear = '(?:,?\\s*(\\d{4})(?!\\w))?'
 const chineseYear = '(今年|明年|后年|(?<!\\d)\\d{4}年)'
@@ -32,7 +32,7 @@ export function addDays(date: Date, days: number): Date {
   return next
 }
 
-/** The same day of another month, or its last; the time of day stays. */
+/** Adds months, clamped to the last day of the month; the time of day is kept. */
 export function addMonths(date: Date, months: number): Date {
   const next = new Date(date)
   next.setDate(1)
@@ -47,10 +47,10 @@ export function at(day: Date, { hour, minute }: TimeOfDay): Date {
   return new Date(day.getFullYear(), day.getMonth(), day.getDate(), hour, minute)
 }
 
-/** Whether it is still to come. Without a time, the whole of today is. */
+/** Whether the day is in the future. Without a time, today counts as future. */
 export const isAhead = (day: Date, { now, time }: Context) => (time ? at(day, time) >= now : day >= startOfDay(now))
 
-/** The next time that this day of the year comes, leap days included. */
+/** The next occurrence of this day of the year, including 29 February. */
 export function nextMonthAndDay(month: number, day: number, context: Context): Date | undefined {
   if (month < 1 || month > 12 || day < 1 || day > 31) return undefined
   for (let year = context.now.getFullYear(), last = year + 6; year <= last; year += 1) {
@@ -77,10 +77,10 @@ export function weekdayOf(name = ''): number {
 
 const inDays = (days: number, { now }: Context) => ({ date: addDays(startOfDay(now), days) })
 
-/** What follows a number that is no date: "2.5升", "3/4 cup", "2-3 lemons", "3-5pm". */
+/** Units after a number that isn't a date: "2.5升", "3/4 cup", "2-3 lemons", "3-5pm". */
 const unit =
   /\s*(?:[%％升斤克吨米元块万亿倍岁个只瓶盒箱次页章点版折]|[天周集](?![气边会报合])|公[斤里]|毫升|厘米|小时|分钟|(?:[ap]m|k?g|m?l|[ck]?m|lb|oz|cup|mile|inch|hour|pound|of)s?\b)|(?<=-\d+)\s+[a-z]+s\b/iy
-/** What precedes one: "第5-6章", "chapter 3.2", "version 2.1", "$3.50". */
+/** Prefixes of a number that isn't a date: "第5-6章", "chapter 3.2", "version 2.1", "$3.50". */
 const counter = /(?<=(?:[第$€£¥￥]|版本?|\b(?:chapter|section|page|step|episode|season|level|version|ver|v)s?)\s*)\d/iy
 
 function isNumber({ text }: Context, { start, end }: TextRange): boolean {
@@ -122,7 +122,7 @@ export const dates: readonly Matcher<Day>[] = [
     pattern: new RegExp(`${by}\\b(?:today|tonight|tomorrow|day\\s+after\\s+tomorrow)\\b`, 'gi'),
     read: ([word], context) => inDays(/to(?:day|night)$/i.test(word) ? 0 : /day\s+after/i.test(word) ? 2 : 1, context),
   },
-  // "问一下周三 …" names this week's Wednesday, "上周三" none that is ahead.
+  // "问一下周三 …" means this week's Wednesday; "上周三" is in the past and doesn't match.
   ...ending(
     '((?<!一)下{1,2}个?|这个?|本)?(?<!上个?)(?:周|星期)([一二三四五六日天])',
     ([, which = '', sign = ''], context) => {
@@ -132,7 +132,7 @@ export const dates: readonly Matcher<Day>[] = [
     },
   ),
   {
-    // Neither "last friday" nor "the sun" and "sun cream".
+    // Doesn't match "last friday", "the sun" or "sun cream".
     pattern: new RegExp(
       `${by}(?<!\\blast\\s)\\b(?:(next|this)\\s+)?(?!(?<=\\bthe\\s)sun\\b|sun\\s+(?:cream|screen|block|hat|lotion)\\b)(${weekdayNames})\\b\\.?`,
       'gi',
@@ -154,7 +154,7 @@ export const dates: readonly Matcher<Day>[] = [
   },
 ]
 
-/** Days that can't be read. A time beside one of them is not a time of today. */
+/** Dates that are recognized but not supported. A time next to one must not be applied to today. */
 export const unreadableDays: readonly Matcher<object>[] = [
   {
     pattern:
@@ -191,7 +191,7 @@ function monthOf(name = ''): number {
   )
 }
 
-/** Without a year, the next such day. */
+/** Without a year, the next occurrence. */
 function namedDay(month: number, day: string | undefined, year: string | undefined, context: Context): Day | undefined {
   const date = year ? new Date(Number(year), month - 1, Number(day)) : nextMonthAndDay(month, Number(day), context)
   return date && Number(year ?? 1000) >= 1000 && date.getMonth() === month - 1 ? { date } : undefined

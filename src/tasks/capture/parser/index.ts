@@ -33,7 +33,7 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   const context: Context = { text, now, protectedRanges: findProtectedRanges(text) }
   const candidates = collect(times, context)
   let time = choose(candidates, byPriority, byStart, byLength)
-  // "Tomorrow evening at 7:30": another word names the half of the day.
+  // "Tomorrow evening at 7:30": AM or PM follows from another word.
   const periods = time?.isOpen ? candidates.filter((candidate) => candidate.period) : []
   const period = choose(periods, byStart)
   if (time && period) time = { ...time, ...atPeriod(period.period, time) }
@@ -41,7 +41,7 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   const repeat = choose(collect(repeatRules, context), byStart, byPriority, byLength)
   const found = choose(collect(dates, context), byStart, byLength)
   const date = found && repeat && overlaps(found.range, repeat.range) ? undefined : found
-  // "15号上午10点" is not today at 10: a wrong day is worse than none.
+  // "15号上午10点" must not become today at 10: no date is better than a wrong one.
   if (time && !date && !repeat && collect(unreadableDays, context).length > 0) {
     return { cleanTitle: text.trim(), taskPatch: {}, reminderOffsets: [], recognizedRanges: [] }
   }

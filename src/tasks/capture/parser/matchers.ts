@@ -10,7 +10,7 @@ export interface Context {
   text: string
   now: Date
   protectedRanges: readonly TextRange[]
-  /** Chosen before dates are searched: today counts only while this time is ahead. */
+  /** Set before dates are matched: today is a candidate only if this time is in the future. */
   time?: TimeOfDay
 }
 
@@ -22,7 +22,7 @@ type Ending = (text: string, range: TextRange) => boolean
 export interface Matcher<T> {
   /** Must not backtrack over long runs: it is searched on every key press. */
   pattern: RegExp
-  /** Lower wins. */
+  /** The lowest value wins. */
   priority?: number
   ending?: Ending
   read(match: RegExpExecArray, context: Context, range: TextRange): T | undefined
@@ -31,7 +31,7 @@ export interface Matcher<T> {
 type Ranked<T> = Found<T> & { priority: number; order: number }
 
 interface Time extends TimeOfDay {
-  /** Written without a half of the day, which another word may name. */
+  /** The time is ambiguous between AM and PM; another word may decide. */
   isOpen?: boolean
   /** The word for a part of the day that gave this time. */
   period?: string
@@ -108,7 +108,7 @@ export const byStart: Criterion = ({ range }) => range.start
 
 export const byLength: Criterion = ({ range }) => range.start - range.end
 
-/** The first criterion that tells two candidates apart decides; then the order of the matchers. */
+/** Returns the best candidate by the given criteria in order; ties are resolved by matcher order. */
 export function choose<T extends Ranked<object>>(candidates: readonly T[], ...criteria: Criterion[]): T | undefined {
   return [...candidates].sort((a, b) => {
     for (const criterion of [...criteria, ({ order }: Ranked<object>) => order]) {

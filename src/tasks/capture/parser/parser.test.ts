@@ -78,7 +78,7 @@ it.each([
 
 const alone = (text: string): [string, string] => [text, nothing(text)]
 
-/** Lines as people type them. */
+/** Realistic input. */
 it.each([
   ['今晚8点和老王吃饭', '和老王吃饭 | 2025-06-11T20:00 |  | '],
   ['明晚8点 看电影', '看电影 | 2025-06-12T20:00 |  | '],
@@ -168,7 +168,7 @@ it.each([
   expect(parse(text)).toBe(result)
 })
 
-it('marks what it has understood, and takes no time over odd lines', () => {
+it('returns the recognized ranges, and parses unusual input quickly', () => {
   const text = '和设计组 明天下午3点'
   const segments = splitRecognizedSegments(text, parseQuickCapture(text, now).recognizedRanges)
   expect(segments.map(({ text: part, recognized }) => [part, recognized])).toEqual([

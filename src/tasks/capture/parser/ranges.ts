@@ -1,6 +1,6 @@
 import { clamp } from '@/lib/clamp'
 
-/** Positions in the text, as the input field counts them; the end is not part of it. */
+/** Offsets in UTF-16 code units; `end` is exclusive. */
 export interface TextRange {
   start: number
   end: number
@@ -9,7 +9,7 @@ export interface TextRange {
 /** Two ranges that only touch don't overlap. */
 export const overlaps = (a: TextRange, b: TextRange) => a.start < b.end && b.start < a.end
 
-/** Sorted by their start; what overlaps or touches is one range. */
+/** Sorts the ranges by start and merges those that overlap or touch. */
 export function mergeRanges(ranges: readonly TextRange[]): TextRange[] {
   const merged: TextRange[] = []
   for (const { start, end } of [...ranges].sort((a, b) => a.start - b.start)) {
@@ -20,7 +20,7 @@ export function mergeRanges(ranges: readonly TextRange[]): TextRange[] {
   return merged
 }
 
-/** Pictures, links and addresses: nothing in them is ever a date. One pass, whatever the text holds. */
+/** Ranges of images, links and URLs, in which no dates are recognized. Runs in linear time. */
 export function findProtectedRanges(text: string): TextRange[] {
   const ranges: TextRange[] = []
   const nextOf = { ']': -1, ')': -1 }
@@ -60,7 +60,7 @@ interface RecognizedSegment {
   key: string
 }
 
-/** The whole text in pieces, for colouring what was understood. */
+/** Splits the text into segments for highlighting the recognized parts. */
 export function splitRecognizedSegments(text: string, ranges: readonly TextRange[]): RecognizedSegment[] {
   const segments: RecognizedSegment[] = []
   let cursor = 0

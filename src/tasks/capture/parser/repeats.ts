@@ -16,7 +16,7 @@ import { type Context, chineseEnding, type collect, dayWithPeriod, englishEnding
 
 interface Repeat {
   patch: Pick<Task, 'repeatRule' | 'repeatInterval' | 'repeatRuleJson'>
-  /** The day of the first one. */
+  /** The first occurrence. */
   anchor: Date
 }
 
@@ -144,7 +144,7 @@ function custom(rule: object, anchor: Date): Repeat {
   }
 }
 
-/** Today counts whatever the time. */
+/** The next such day of a month; today is included regardless of the time. */
 function onMonthDay(day: number, { now }: Context): Date | undefined {
   if (day < 1 || day > 31) return undefined
   return months(now)
@@ -153,7 +153,7 @@ function onMonthDay(day: number, { now }: Context): Date | undefined {
     .find((date) => date >= startOfDay(now))
 }
 
-/** Two years, month by month. */
+/** The first days of the next 24 months, including the current one. */
 function months(now: Date): Date[] {
   return Array.from({ length: 24 }, (_, index) => new Date(now.getFullYear(), now.getMonth() + index, 1))
 }
