@@ -58,8 +58,8 @@ function open(note: Note = testNote(doc(p('a')))) {
   return { note, editor, session, sync, updates, title, emit, composing }
 }
 
-describe('what the writer types', () => {
-  it('leaves half a second after the last key, numbered, with the title as it stands', () => {
+describe('local edits', () => {
+  it('are emitted half a second after the last key, with a generation number and the current title', () => {
     const { editor, updates, title } = open()
     type(editor, 'b')
     vi.advanceTimersByTime(300)
@@ -76,7 +76,7 @@ describe('what the writer types', () => {
     expect(updates[1]).toMatchObject({ contentText: 'abcd', title: 'half com', _saveGeneration: 2 })
   })
 
-  it('waits for an input method, and leaves even if that ends without a change', () => {
+  it('are emitted after an IME composition, even if that ends without a change', () => {
     const { editor, updates, composing } = open()
     type(editor, 'b')
     composing(true)
@@ -87,7 +87,7 @@ describe('what the writer types', () => {
     expect(updates).toHaveLength(1)
   })
 
-  it('leaves with its own note when another one comes, which undoing does not bring back', () => {
+  it('are emitted for their own note when another one is opened, and undo does not restore the old note', () => {
     const { editor, sync, updates, title } = open()
     type(editor, 'b')
     sync.noteChanged(testNote(doc(p('other')), { id: 'n2', title: 'Other' }))
@@ -99,7 +99,7 @@ describe('what the writer types', () => {
     expect(updates).toHaveLength(1)
   })
 
-  it('leaves when the editor goes, but not after it was discarded', () => {
+  it('are emitted when the editor is destroyed, but not after they were discarded', () => {
     const first = open()
     type(first.editor, 'b')
     first.sync.destroy()
@@ -113,7 +113,7 @@ describe('what the writer types', () => {
     expect(second.updates).toEqual([])
   })
 
-  it('flushes text, else the title, else nothing', () => {
+  it('flush emits the text, or only a changed title, or nothing', () => {
     const { editor, sync, updates, title } = open()
     sync.flush()
     expect(updates).toEqual([])
@@ -141,8 +141,8 @@ describe('what the writer types', () => {
   })
 })
 
-describe('what comes back', () => {
-  it('leaves a line in its list while an input method is at work there', () => {
+describe('note changes', () => {
+  it('do not move a line out of its list during an IME composition', () => {
     const line = p('a', { blockId: 'line' })
     const list = { type: 'bulletList', content: [{ type: 'listItem', content: [line] }] }
     const { editor, sync, composing } = open(testNote(doc(list)))
@@ -155,7 +155,7 @@ describe('what comes back', () => {
     expect(outline(editor)).toBe('paragraph("a")')
   })
 
-  it('keeps newer typing when the own text returns, early or acknowledged', () => {
+  it('keep newer typing when the own text returns, before or after the acknowledgement', () => {
     const { note, editor, sync, updates } = open()
     type(editor, 'b')
     vi.advanceTimersByTime(500)
@@ -172,7 +172,7 @@ describe('what comes back', () => {
     expect(updates).toHaveLength(2)
   })
 
-  it('shows what others wrote, without saving it again, and the caret stays in its text', () => {
+  it('show remote changes without saving them again, and keep the caret in its text', () => {
     const { note, editor, sync, updates } = open(testNote(doc(p('one'), p('two'))))
     sync.noteChanged({ ...note, content: JSON.stringify(doc(p('zero'), p('one!'), p('two'))), version: 2 })
     expect(outline(editor)).toBe('paragraph("zero"), paragraph("one!"), paragraph("two")')
@@ -181,7 +181,7 @@ describe('what comes back', () => {
     expect(updates).toEqual([])
   })
 
-  it('joins what others wrote with what is being typed, unless it is the same block', () => {
+  it('merge remote changes with unsaved typing, unless both changed the same block', () => {
     const blocks = (...texts: string[]) => doc(...texts.map((text, index) => p(text, { blockId: `b${index}` })))
     const { note, editor, sync, updates } = open(testNote(blocks('one', 'two')))
     type(editor, '!')
@@ -194,11 +194,11 @@ describe('what comes back', () => {
     sync.noteChanged({ ...note, content: JSON.stringify(blocks('ONE', 'TWO')), version: 3 })
     expect(outline(editor)).toBe('paragraph("ONE"), paragraph("two!!")')
     vi.advanceTimersByTime(500)
-    // The text lacks what version 3 has.
+    // The text doesn't include the changes of version 3.
     expect(updates[1]).toMatchObject({ contentText: 'ONE\ntwo!!', _baseVersion: 2 })
   })
 
-  describe('a line that was cut and is put elsewhere', () => {
+  describe('a line that was cut and pasted elsewhere', () => {
     const lines = (...texts: string[]) => doc(...texts.map((text) => p(text.slice(2), { blockId: text[0] })))
     const written = ({ state }: Editor) =>
       state.doc.children.map(({ attrs, textContent }) => `${String(attrs.blockId)[0]}:${textContent}`).join(' / ')
@@ -229,7 +229,7 @@ describe('what comes back', () => {
           }
           handlePaste(session, view, { clipboardData, preventDefault() {} } as unknown as ClipboardEvent, slice)
         },
-        /** Others have kept the line, below the empty one. */
+        /** The other user's version still has the line, below the empty one. */
         receive(text: string) {
           const { type, content = [] } = saved
           const others = [...content.slice(0, 2), p(text, { blockId: 'c' }), ...content.slice(2)]
@@ -309,7 +309,7 @@ describe('what comes back', () => {
     })
   })
 
-  it('loads an emitted text again after it was discarded, as a restored version does', () => {
+  it('loads an emitted text again after a discard, for example when a version is restored', () => {
     const { note, editor, sync, updates } = open()
     type(editor, 'b')
     vi.advanceTimersByTime(500)
@@ -319,7 +319,7 @@ describe('what comes back', () => {
     expect(outline(editor)).toBe('paragraph("ab")')
   })
 
-  it('leaves an open box to its footnote, which gets another number as a new one comes before it', () => {
+  it('keeps the edit box of a footnote open when a new footnote before it changes its number', () => {
     const line = (blockId: string, identifier?: string) => ({
       type: 'paragraph',
       attrs: { blockId },
@@ -347,7 +347,7 @@ describe('what comes back', () => {
     expect(boxes).toEqual(['2', '1'])
   })
 
-  it('takes over a title from outside unless one is being typed', () => {
+  it('applies a remote title unless the user is typing one', () => {
     const { note, sync, title } = open()
     title.isComposing = true
     sync.noteChanged({ ...note, title: 'One' })

@@ -33,11 +33,11 @@ interface NoteSyncOptions {
   emit: NoteEditorInputs['onUpdate']
   /** Stores a text that is still being written on this device. */
   keep?: NoteEditorInputs['onKeep']
-  /** The document's text, however the caller comes by it. */
+  /** Returns the document's plain text. */
   plainText(): string
-  /** For links that follow the titles of their notes. Guests can't ask. */
+  /** Source of the titles of linked notes. Not available to guests. */
   linkTitles?: TitleSource
-  /** Another document is shown now than the writer's changes led to. */
+  /** Called when the document was changed by something other than the user's edits. */
   onDocumentReplaced(): void
 }
 
@@ -45,25 +45,25 @@ const saveDelay = 500
 const earlierKept = 8
 
 /**
- * Keeps one editor and the note it is given in step. Whatever is typed leaves as an update (see `SaveScheduler`), and at the
- * latest when the note does; whatever comes back is shown, unless it is the writer's own text on its way round.
+ * Synchronises an editor with its note. Edits are emitted as updates (see `SaveScheduler`), at the latest when another note
+ * is shown. Changes of the note are merged into the editor, unless they are its own updates coming back.
  */
 export class NoteSync {
-  /** Pending while the document holds something that was not handed over yet. */
+  /** Pending while the document has changes that were not emitted yet. */
   private readonly pace: SaveScheduler<ReturnType<NoteEditorInputs['onUpdate']>>
   private generation = 0
   private title: TitleDraft
   private lastEmittedContent: string | null = null
   private ack: SaveAcknowledgement | null = null
-  /** What the document and the note last had in common, and the version that this belongs to. */
+  /** The merge base: the last document shared by editor and note, with its version. */
   private common: { document: Node; version: number }
-  /** What that was before, the newest at the end. */
+  /** Earlier merge bases, newest last. */
   private earlier: Node[] = []
   private undoMemory: UndoMemory = { unsent: new Map(), arrived: new Set() }
-  /** The note holds changes that the document lacks. */
+  /** The note has changes that couldn't be merged into the document yet. */
   private isBehind = false
   private readonly titles: TitleFollower
-  /** The note that the editor shows: a new one only once its text has been loaded. */
+  /** The note shown in the editor. Updated only after the text of a new one was loaded. */
   private note: Note
 
   constructor(private readonly options: NoteSyncOptions) {
@@ -90,7 +90,7 @@ export class NoteSync {
     return this.note.id
   }
 
-  // ---- the writer's side ----
+  // ---- from the editor to the note ----
 
   documentChanged(): void {
     this.pace.changed()
@@ -125,7 +125,7 @@ export class NoteSync {
     return this.options.emit({ ...update, _saveGeneration: ++this.generation })
   }
 
-  /** They are nobody's change. */
+  /** Updated link titles aren't an edit: the merge base gets them, too. */
   private titlesShown(before: Node): void {
     const { document } = this.common
     this.common.document = document === before ? this.options.editor.state.doc : this.titles.shown(document)
@@ -137,7 +137,7 @@ export class NoteSync {
     this.common = { document, version }
   }
 
-  /** When the writer leaves the title field. */
+  /** Call when the title field loses the focus. */
   commitTitle(): void {
     this.emitTitle({ isLeft: true })
   }
@@ -152,16 +152,16 @@ export class NoteSync {
     else this.emitTitle()
   }
 
-  /** Emits everything, changed or not. Only `true` or nothing from the host means that it is saved. */
+  /** Emits the whole note, changed or not. Returns false if the host reports that it isn't saved. */
   async saveNow(): Promise<boolean> {
     try {
       return (await this.pace.saveNow()) !== false
     } catch {
-      return false // The host reports its own failures.
+      return false // The host reports the error to the user.
     }
   }
 
-  /** Another text is about to take the place of this one: steps of the older one would tear it apart. */
+  /** Call before the text is replaced. Also clears the undo history, whose steps don't fit the new text. */
   discard(): void {
     this.dropPending()
     const { view } = this.options.editor
@@ -183,13 +183,13 @@ export class NoteSync {
     }
   }
 
-  // ---- the note's side ----
+  // ---- from the note to the editor ----
 
   acknowledge(ack: SaveAcknowledgement): void {
     this.ack = ack
   }
 
-  /** For every new record of the note, and for another note. */
+  /** Call when the note has changed or another note is shown. */
   noteChanged(next: Note): void {
     const before = this.note
     if (next.id !== before.id) this.switchNote(next)
@@ -206,7 +206,7 @@ export class NoteSync {
     titleField.write(next.title)
     this.title = new TitleDraft(titleField, next.title)
     const { plugins, schema } = editor.state
-    // A fresh state: undoing must not bring back the other note.
+    // A new state without history: undo must not restore the other note.
     const doc = withBlockIds(parseRichTextContent(next.content, schema), next.id)
     editor.view.updateState(EditorState.create({ doc, plugins }))
     this.common = { document: doc, version: next.version }
@@ -221,7 +221,7 @@ export class NoteSync {
   private takeContent(next: Note): void {
     const { state } = this.options.editor
     const { id: noteId, version: noteVersion, content: noteContent } = next
-    // The host puts each emission into the note at once; by then the writer may be further on.
+    // The host writes each update into the note at once; the user may have typed more since.
     const isOwn =
       noteContent === this.lastEmittedContent ||
       shouldPreserveLocalEditor({ noteChanged: false, noteId, noteVersion, noteContent, ack: this.ack })
@@ -238,7 +238,7 @@ export class NoteSync {
     this.isBehind = !this.takeDocument(document)
     if (this.isBehind) return
     void this.titles.refresh()
-    // What is on screen shares its blocks with what was there before.
+    // Prefers the displayed document, which shares unchanged nodes with the previous one.
     const shown = this.options.editor.state.doc
     this.setCommon(shown.eq(document) ? shown : document, noteVersion)
     this.lastEmittedContent = null
@@ -246,8 +246,8 @@ export class NoteSync {
   }
 
   /**
-   * Blocks that the writer has changed since the last save stay theirs. `false`: others have changed one of those, too,
-   * or an input method is at work there. Then the next save says that it grew from the older version.
+   * Merges a new version of the document, and keeps blocks with unsaved edits. Returns false if one of those was changed
+   * remotely, too, or has an IME composition; the next save then names the older version as its merge base.
    */
   private takeDocument(document: Node): boolean {
     const { state, view } = this.options.editor
@@ -255,7 +255,7 @@ export class NoteSync {
     if (!target) return false
     if (target.eq(state.doc)) return true
     const transaction = changeDocument(state, target)
-    // Replacing text under an input method loses what it holds, and so does drawing its line in another list or quote.
+    // Replacing or moving the line of an IME composition would lose the composed text.
     const { $head } = state.selection
     const isTouched =
       !transaction.selection.$head.parent.eq($head.parent) || transaction.mapping.mapResult($head.start()).deletedBefore
@@ -264,7 +264,7 @@ export class NoteSync {
       view.dom.addEventListener('compositionend', takeLater, { once: true })
       return false
     }
-    // By themselves first: else the box in which one is written would go to another that has come before it.
+    // Footnotes are renumbered in a separate step first, so that an open edit box stays with its footnote.
     const numbers = state.tr.setMeta('preventUpdate', true).setMeta('addToHistory', false)
     renumberFootnotes(numbers, target)
     if (numbers.docChanged) view.dispatch(numbers)
@@ -281,7 +281,7 @@ export class NoteSync {
     return clashes ? null : this.titles.shown(schema.nodeFromJSON(doc))
   }
 
-  /** On the way out, what is typed goes first. */
+  /** Emits pending edits first. */
   destroy(): void {
     this.flush()
     this.dropPending()

@@ -22,14 +22,14 @@ it.each([
   expect(outline(openEditor(content).editor)).toBe(expected)
 })
 
-it('blocks keep their indentation and line spacing beside what no editor knows', () => {
+it('blocks keep indentation and line height in a document with unknown nodes', () => {
   const unknown = { type: 'text', text: 'b', marks: [{ type: 'sparkle' }] }
   const { editor } = openEditor(doc(p('a', { indent: 2, lineHeight: '2' }), block('paragraph', unknown)))
   expect(outline(editor)).toBe('paragraph("a"), paragraph("b")')
   expect(editor.state.doc.firstChild?.attrs).toMatchObject({ indent: 2, lineHeight: '2' })
 })
 
-it('colours stay as they were chosen on their way through the clipboard, and a mark without one has none', () => {
+it('colours are kept by copy and paste, and a mark without a colour gets none', () => {
   const { editor } = openEditor(doc(p()))
   editor.commands.insertContent('<span style="color: rgb(239, 68, 68)">a</span><mark>b</mark>')
   const [coloured, marked] = editor.state.doc.firstChild?.children ?? []

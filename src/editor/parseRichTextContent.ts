@@ -7,8 +7,8 @@ import { tiptapSchemaRepair } from '@/content/schemaRepair'
 import { paragraphsOf } from './plainText'
 
 /**
- * A stored text as a document of the editor. It always gives one: what can't be understood is shown as it is written,
- * since an empty page would be saved over it.
+ * Parses a stored text into an editor document. Never throws: text that can't be parsed is shown as plain text, because an
+ * empty document would overwrite it on the next save.
  */
 export function parseRichTextContent(content: string | null | undefined, schema: Schema): Node {
   const text = content ?? ''
@@ -20,13 +20,13 @@ export function parseRichTextContent(content: string | null | undefined, schema:
       checkDocument(document)
       if (format === 'tiptap-json' || holdsSomething(document)) return document
     } catch {
-      // The next reader takes more liberties.
+      // Tries the next parser, which is more tolerant.
     }
   }
   return schema.topNodeType.create(null, paragraphsOf(schema, text))
 }
 
-/** Throws where the document breaks the schema's rules. Lines of plain text, of which a long note has thousands, can't. */
+/** Throws if the document violates the schema. Skips plain paragraphs, which are always valid, for speed. */
 function checkDocument(document: Node): void {
   if (!document.type.validContent(document.content)) throw new RangeError('These blocks can’t follow each other')
   for (const block of document.children) if (!isPlainLine(block)) block.check()
@@ -40,16 +40,16 @@ function isPlainLine({ type, marks, childCount, firstChild }: Node): boolean {
 function readers(text: string, format: 'tiptap-json' | 'html' | 'md', schema: Schema): (() => RichTextNode)[] {
   const fromHtml = (html: string) => htmlToRichText(html, getInlineImageSchema())
   if (format === 'html') return [() => fromHtml(text)]
-  // Broken JSON looks like Markdown, and would lose its signs to it.
+  // Broken JSON is detected as Markdown, which would remove some of its characters.
   if (format === 'md') return /^\s*[{[]/.test(text) ? [] : [() => fromHtml(markdownToHtml(text, 'document'))]
   const stored = () => asDocument(JSON.parse(text) as RichTextNode)
-  // The repair goes through HTML, which has no place for all that blocks may say of themselves.
+  // The last resort is a conversion through HTML, which loses some block attributes.
   return [stored, () => tidy(stored()), () => withKnownTypes(tidy(stored()), schema), () => repaired(stored())]
 }
 
 const asDocument = (node: RichTextNode) => (node.type === 'doc' ? node : { type: 'doc', content: [node] })
 
-/** Other programs write text without letters, and have pictures as blocks; here those stand in paragraphs. */
+/** Removes empty text nodes, and wraps block images in paragraphs: other programs create both. */
 function tidy(node: RichTextNode): RichTextNode {
   if (!Array.isArray(node.content)) return node
   const isText = node.type === 'paragraph' || node.type === 'heading'
@@ -67,7 +67,7 @@ function repaired(document: RichTextNode): RichTextNode {
   return result
 }
 
-/** No text, and nothing but paragraphs. */
+/** true if the node contains only empty paragraphs. */
 function isBlank(node: RichTextNode): boolean {
   if (node.text) return false
   return ['doc', 'paragraph', 'text'].includes(node.type) && (node.content ?? []).every(isBlank)

@@ -3,12 +3,12 @@ import type { Selection, Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { leafText } from '@/content/nodeKinds'
 
-/** Works on what was inserted, in the same step; `replaced` is the selection that it took the place of. */
+/** Modifies the pasted content in the same transaction. `replaced`: the selection before the paste. */
 export type FinishPaste = (transaction: Transaction, replaced: Selection) => void
 
 const known = new WeakMap<Fragment, string>()
 
-/** One line per block, and a line break for whatever has no words. Fragments never change, so each is read once. */
+/** Plain text with one line per block; nodes without text become line breaks. Cached, as fragments are immutable. */
 export function getCachedPlainText(fragment: Fragment): string {
   let text = known.get(fragment)
   if (text === undefined) {
@@ -19,8 +19,8 @@ export function getCachedPlainText(fragment: Fragment): string {
 }
 
 /**
- * Content that joins the text around it: its first block the one before the caret, its last the one behind. Tables stay
- * whole, and so does code of several lines.
+ * Parses HTML to an open slice: when inserted, its first and last blocks are merged with the text around the caret. Tables
+ * and multi-line code blocks stay separate.
  */
 export function parseOpenSlice(schema: Schema, html: HTMLElement, options?: ParseOptions): Slice {
   const parsed = DOMParser.fromSchema(schema).parseSlice(html, options)
@@ -30,12 +30,12 @@ export function parseOpenSlice(schema: Schema, html: HTMLElement, options?: Pars
 
 const isLongCode = (node: Node | null) => !!node?.type.spec.code && node.textContent.includes('\n')
 
-/** One paragraph for each line. */
+/** Creates one paragraph for each line. */
 export function paragraphsOf(schema: Schema, text: string): Node[] {
   return text.split(/\r\n?|\n/).map((line) => schema.node('paragraph', null, line ? schema.text(line) : undefined))
 }
 
-/** Replaces the selection by text, each line a paragraph of its own. */
+/** Replaces the selection with text, one paragraph for each line. */
 export function insertPlainText(view: EditorView, text: string, finish?: FinishPaste): true {
   if (!text) return true
   const { tr, schema, selection } = view.state

@@ -78,7 +78,7 @@ it.each<[string, JSONContent[], (editor: Editor) => unknown, JSONContent[], stri
   },
 )
 
-it('with the words that nobody else had when it was deleted', async () => {
+it('with text that had not been sent to others when it was deleted', async () => {
   const { editor, written, save, receive } = openAmongOthers(table(row('a', 'b')))
   select(editor, 'a')
   type(editor, ' mine')
@@ -90,7 +90,7 @@ it('with the words that nobody else had when it was deleted', async () => {
   expect(written()).toBe('a mine / b, later')
 })
 
-it('and those of others stay when undoing takes the empty cell away in which they had come back', async () => {
+it('changes of others are kept when undo removes the empty cell in which they were restored', async () => {
   const { editor, written, save, receive } = openAmongOthers(table(row('a', 'b'), row('c', 'd')))
   remove(editor, 'a', 'b')
   await save()
@@ -102,7 +102,7 @@ it('and those of others stay when undoing takes the empty cell away in which the
   expect(written()).toBe('a, later / b / c / d')
 })
 
-it('lines that were cut come back around the one in which others write, again and again', async () => {
+it('repeated undo restores cut lines around a line that others are editing', async () => {
   const { editor, written, save, receive } = openAmongOthers(...abc)
   editor.commands.setTextSelection({ from: 8, to: 12 })
   editor.view.dispatch(editor.state.tr.deleteSelection().setMeta('uiEvent', 'cut'))

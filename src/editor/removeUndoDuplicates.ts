@@ -7,8 +7,8 @@ import { mergeBlock } from '@/content/mergeBlock'
 import { findFormerId, keepCut } from './cutLines'
 
 /*
- * Somebody deletes a paragraph or a table in which somebody else is writing: it comes back, with all that stands in it by
- * now. Undoing would bring back the older one, too. What is there already, by its id, isn't brought back a second time.
+ * If a user deletes a block that another user is editing, merging restores it with the other user's changes. Undoing the
+ * deletion would then insert the old block a second time. This removes such duplicates, which have the same block id.
  */
 
 interface Place {
@@ -16,15 +16,15 @@ interface Place {
   position: number
 }
 
-/** What has to be known of the changes before. */
+/** Information about earlier changes that is needed to find duplicates. */
 export interface UndoMemory {
-  /** Lines that were deleted here before others had all of their words, as others had them. */
+  /** Lines deleted with unsent changes, by id: their last version known to others. */
   unsent: Map<unknown, Node | undefined>
-  /** Lines that have come, or come back, from others. */
+  /** Ids of lines inserted or restored by remote changes. */
   arrived: Set<unknown>
 }
 
-/** For every change of others. */
+/** Call after every remote change. */
 export function rememberArrived({ arrived }: UndoMemory, { doc, mapping }: Transaction): void {
   for (const [index, map] of mapping.maps.entries()) {
     const rest = mapping.slice(index + 1)
@@ -34,7 +34,7 @@ export function rememberArrived({ arrived }: UndoMemory, { doc, mapping }: Trans
   }
 }
 
-/** For every change of the writer's. `shared` is the text as others have it. */
+/** Call after every local change. `shared`: the last document shared with others. */
 export function rememberDeleted({ unsent, arrived }: UndoMemory, transaction: Transaction, shared: Node): void {
   let known: Map<string, Place> | null = null
   for (const [index, before] of transaction.docs.entries()) {
@@ -61,20 +61,20 @@ export function linesWithin(document: Node, from: number, to: number): Place[] {
   return lines
 }
 
-/** Where lines are deleted from the start of one to the end of another, the end of the last one stays. */
+/** The range may end before the closing token of the last line: deleting several lines keeps it. */
 const isWithin = ({ node, position }: Place, from: number, to: number) =>
   position >= from && position + node.nodeSize - 1 <= to
 
-/** A block that was brought back while it was there. */
+/** A block that was restored by undo although it still existed. */
 interface Twins {
   undone: Place
-  /** null: undoing has taken it away. */
+  /** The existing block; null if the undo has removed it. */
   present: Place | null
-  /** As it has to be now. */
+  /** Both versions merged. */
   joined: Node
 }
 
-/** For every change: answers what takes away again the blocks that undoing or redoing has brought back a second time. */
+/** Call after every change. Returns a transaction that removes blocks duplicated by undo or redo; null if none. */
 export function removeUndoDuplicates(undone: Transaction, state: EditorState, memory: UndoMemory): Transaction | null {
   const { doc } = undone
   if (!isHistoryTransaction(undone) || doc.content.size !== state.doc.content.size) return null
@@ -88,7 +88,7 @@ export function removeUndoDuplicates(undone: Transaction, state: EditorState, me
   const again = findWhole(doc, ({ position }) => both.some((each) => each.undone.position === position))
   const there = findWhole(doc, ({ position }) => both.some((each) => each.present?.position === position))
   const back = findWhole(doc, isBack)
-  // What else was deleted goes around what had come back.
+  // Other restored blocks are placed around the existing ones.
   const isAround = back.length > again.length || back.some(({ position }, index) => position !== again[index]?.position)
   return isAround && areNeighbours([...back, ...there])
     ? keepOne(state, twins, 'undone', there)
@@ -116,7 +116,7 @@ function findTwins(
   })
 }
 
-/** null: both have written the same of it, so both texts stay. */
+/** Merges both versions; null on a conflict: then both blocks are kept. */
 function join(undone: Node, present: Node, unsent: UndoMemory['unsent']): Node | null {
   const id = idOf(present)
   if (!present.isTextblock || !unsent.has(id)) return present
@@ -169,7 +169,7 @@ function readBlocks(document: Node): Place[] {
 const readPlaces = (document: Node) =>
   new Map(readBlocks(document).flatMap((place) => (idOf(place.node) ? [[idOf(place.node) as string, place]] : [])))
 
-/** The largest blocks in which every line is one of those asked for. */
+/** The largest blocks in which all lines match. */
 function findWhole(document: Node, isWanted: (place: Place) => boolean | undefined): Place[] {
   function visit(parent: Node, start: number): Place[] {
     const places: Place[] = []

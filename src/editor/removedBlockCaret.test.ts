@@ -10,7 +10,7 @@ function receive(editor: Editor, ...content: JSONContent[]): void {
   editor.view.dispatch(changeDocument(editor.state, editor.schema.nodeFromJSON(doc(...content))))
 }
 
-/** An editor whose caret stood in a paragraph that somebody else has just cut. */
+/** An editor with the caret in a paragraph that another user has just cut. */
 function openWithout(before: JSONContent[], after: JSONContent[]): Editor {
   const { editor } = openEditor(doc(...before))
   select(editor, 'tak')
@@ -18,7 +18,7 @@ function openWithout(before: JSONContent[], after: JSONContent[]): Editor {
   return editor
 }
 
-it('the caret goes where its paragraph is pasted, whatever others write meanwhile', () => {
+it('the caret follows its paragraph to where it is pasted, despite other remote changes', () => {
   const editor = openWithout([a, taken, b], [a, named('', 'left'), b])
   receive(editor, named('a, too', 'a'), b)
   receive(editor, named('a, too', 'a'), b, taken)
@@ -26,7 +26,7 @@ it('the caret goes where its paragraph is pasted, whatever others write meanwhil
   expect(outline(editor)).toBe('paragraph("a, too"), paragraph("b"), paragraph("tak!en")')
 })
 
-it('but not if its writer has moved it or written on', () => {
+it('but not if the user has moved it or continued typing', () => {
   const editor = openWithout([a, taken, b], [a, b])
   select(editor, 'b')
   receive(editor, a, b, taken)
@@ -115,7 +115,7 @@ it.each<[string, JSONContent[], JSONContent[][]]>([
   expect(editor.getText()).toBe(text)
 })
 
-it('what is selected stays so when its paragraph is made the end of the one above, or others in it are taken', () => {
+it('the selection is kept when its paragraph is joined with the one above, or other selected ones are deleted', () => {
   const { editor } = openEditor(doc(a, taken, b))
   const selected = () => editor.state.doc.cut(editor.state.selection.from, editor.state.selection.to).textContent
   select(editor, 'ken', true)
@@ -128,7 +128,7 @@ it('what is selected stays so when its paragraph is made the end of the one abov
   expect(selected()).toBe('ataken')
 })
 
-it('no key there touches the neighbours, and undoing leads back there', () => {
+it('keys pressed there do not change adjacent blocks, and undo returns there', () => {
   const editor = openWithout([a, taken, b], [a, b])
   for (const key of ['Backspace', 'Delete']) expect(press(editor, key)).toBe(true)
   expect(outline(editor)).toBe('paragraph("a"), paragraph("b")')

@@ -8,17 +8,17 @@ import { insertedText } from './keyboard/typeAfterSelectedNode'
 import { findCaretAfterSplitOrJoin } from './splitOrJoinParagraph'
 
 /*
- * Somebody else may take away the paragraph that one writes in, most often to paste it elsewhere. Until it is back, the
- * caret waits where it stood, between its neighbours, and what is typed there begins a paragraph of its own.
+ * Another user may remove the paragraph that contains the caret, usually to paste it elsewhere. The caret then stays between
+ * the adjacent blocks, and returns to the paragraph when that is inserted again. Text typed before starts a new paragraph.
  */
 
-/** A place in a block's text. */
+/** A position in the text of a block. */
 interface CaretHome {
   id: string
   offset: number
 }
 
-/** Whatever its writer does puts another selection in its place, and the block that was taken is forgotten. */
+/** The caret while its block is removed. Any user action replaces this selection, which ends the waiting. */
 class WaitingCaret extends GapCursor {
   constructor(
     $place: ResolvedPos,
@@ -31,7 +31,7 @@ class WaitingCaret extends GapCursor {
     return waitAt(document, mapping.map(this.head, -1), this.home)
   }
 
-  /** Undoing what was typed there leads back to it. */
+  /** Lets undo restore this selection. */
   override getBookmark(): SelectionBookmark {
     return bookmark(this.head, this.home)
   }
@@ -46,7 +46,7 @@ function bookmark(position: number, home: CaretHome): SelectionBookmark {
 
 function waitAt(document: Node, position: number, home: CaretHome): Selection {
   const $place = document.resolve(position)
-  // Between the rows and cells of a table nobody writes.
+  // Text can't be typed between the rows and cells of a table.
   if (/^(?:table|row)$/.test($place.parent.type.spec.tableRole)) return waitAt(document, $place.after(), home)
   const { firstChild, childCount } = document
   const isEmpty = childCount === 1 && firstChild?.isTextblock && firstChild.childCount === 0
@@ -60,7 +60,7 @@ function findNewBlock($place: ResolvedPos): readonly NodeType[] | null {
   return $place.parent.contentMatchAt($place.index()).findWrapping(text)
 }
 
-/** Where the caret belongs, also while its block is away. */
+/** The caret's position in its block, also while the block is removed. */
 export function findCaretHome(selection: Selection): CaretHome | null {
   if (selection instanceof WaitingCaret) return selection.home
   const { $head, empty } = selection
@@ -70,7 +70,7 @@ export function findCaretHome(selection: Selection): CaretHome | null {
 
 const isInBlock = ({ $head }: Selection, { id }: CaretHome) => $head.parent.attrs.blockId === id
 
-/** For a change of others, which may have taken away the block of the caret, or of a selection's end. */
+/** Call for remote changes: keeps caret or selection even if the change removes their blocks. */
 export function holdSelection(before: Selection, transaction: Transaction): void {
   if (before.empty || !(before instanceof TextSelection)) {
     holdCaret(before, transaction)
@@ -101,7 +101,7 @@ function holdCaret(before: Selection, transaction: Transaction): void {
   transaction.setSelection(successor ?? waitAt(doc, from, home))
 }
 
-/** Programs that write in notes know no ids: there the same words are the same block. */
+/** Finds a block by its text: changes made through the API may have no block ids. */
 function findWords(document: Node, from: number, to: number, { parent, parentOffset }: ResolvedPos): Selection | null {
   const words = parent.textBetween(0, parentOffset) || parent.textContent
   let found: Selection | null = null
@@ -114,7 +114,7 @@ function findWords(document: Node, from: number, to: number, { parent, parentOff
 
 export const removedBlockCaret = Extension.create({
   name: 'sornaTakenBlock',
-  // Before all other keys and typing rules, which would look at the neighbours.
+  // Runs before all other key handlers and input rules, which would change the adjacent blocks.
   priority: 2100,
 
   addProseMirrorPlugins: () => [
@@ -134,7 +134,7 @@ export const removedBlockCaret = Extension.create({
             beginBlock(view)
             return false
           },
-          // Phones and dictation press no key.
+          // Phones and dictation send no key events.
           beforeinput(view, event) {
             const [kind] = /^(?:insert|delete)/.exec(event.inputType) ?? []
             if (!kind || event.isComposing || !(view.state.selection instanceof WaitingCaret)) return false

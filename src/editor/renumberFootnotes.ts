@@ -3,7 +3,7 @@ import type { Transaction } from '@tiptap/pm/state'
 import { type Footnotes, findRenumbered, renameFootnotes } from '@/content/mergeFootnotes'
 import { type FootnoteUse, findConflictingNumbers } from '@/content/passageFootnotes'
 
-/** A new footnote whose number somebody else has also given to one gets another: the box in which it is written stays. */
+/** Renumbers a new footnote if another user has used the same number. Its edit box stays open. */
 export function renumberFootnotes(transaction: Transaction, next: Node): void {
   const { doc } = transaction
   const footnotes = readFootnotes(doc)
@@ -16,7 +16,7 @@ export function renumberFootnotes(transaction: Transaction, next: Node): void {
   })
 }
 
-/** What comes into a text, in place of a range of it, has its footnotes numbered on from those that are there. */
+/** Renumbers the footnotes of a slice that is inserted into a document, to avoid duplicate numbers. */
 export function numberPassage(passage: Slice, document: Node, { from, to }: { from: number; to: number }): Slice {
   const own = readUse(passage.content)
   if (own.defined.size === 0) return passage

@@ -12,7 +12,7 @@ it.each([
   expect(buildSaveAck(save)).toEqual({ content: serverContent, contentText: 'text', preserveLocalEditor })
 })
 
-it('knows newer notes, titles that say nothing new, and updates that change nothing', () => {
+it('detects newer notes, unchanged titles, and updates without changes', () => {
   const note = { id: 'n', version: 2, title: 'a', content: 'c', contentText: 't' }
   expect(isNewerNoteVersion(note, { id: 'n', version: 3 })).toBe(true)
   expect(isNewerNoteVersion(note, { noteId: 'm', id: 'n', version: 3 })).toBe(false)

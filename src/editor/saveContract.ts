@@ -10,14 +10,14 @@ import type { Note, NoteTag } from '@/api/records'
 
 export interface EditorUpdate {
   title: string
-  /** The one that it grew from: others may have renamed the note since. */
+  /** Merge base of the title: another user may have renamed the note since. */
   _baseTitle?: string
   /** The whole note in its stored format. Absent when only the title changed. */
   content?: string
   contentText?: string
-  /** The note that the editor showed when it made this update: not always the one on screen by now. */
+  /** The note that this update belongs to. Another one may be open by now. */
   _noteId: string
-  /** Rich text only: the version that the editor's text grew from. What others have written since, it may lack. */
+  /** Rich text only: the version that the text is based on. Later changes of others may be missing. */
   _baseVersion?: number
   /** Rich text only: counts the content updates of one editor, from 1. */
   _saveGeneration?: number
@@ -34,38 +34,38 @@ export interface SaveAcknowledgement {
   version: number
   content: string
   saveGeneration: number | undefined
-  /** The writer has typed on: keep what the editor shows. */
+  /** The user has continued typing: keep the editor's text. */
   preserveLocalEditor: boolean
 }
 
-/** A note's text that others write in at the same moment. */
+/** The text of a note during collaborative editing. */
 export interface SharedText {
   text: Text
   awareness: Awareness
-  /** Resolves to whether the server has everything typed until now, or this device keeps it. */
+  /** Resolves to true if everything typed until now is stored on the server or on this device. */
   whenSafe(): Promise<boolean>
-  /** The editor has gone: another one may join. */
+  /** Call when the editor was closed, so that another one can use the text. */
   editorClosed(): void
 }
 
 export interface EditorHandle {
-  /** Emits at once, through `onUpdate`, whatever is pending. */
+  /** Emits pending changes at once through `onUpdate`. */
   flushSave(): void | Promise<void>
-  /** Cancels every pending emission, and forgets what could be undone: the text that comes next is another one. */
+  /** Cancels pending updates and clears the undo history. Call before the text is replaced. */
   discardPending(): void
   getSnapshot(): EditorSnapshot | null
   acknowledgeSave?(ack: SaveAcknowledgement): void
   isReady(): boolean
-  /** Rich text on its way to the server by blocks: the note doesn't hold it yet. */
+  /** true while rich text is being saved by blocks and isn't part of the note yet. */
   holdsText?(): boolean
-  /** Appends at the end of the note; false when the editor can't. */
+  /** Appends Markdown to the note. Returns false if the editor can't. */
   appendMarkdown?(markdown: string): boolean
   /**
    * From now on the text is the shared one, with what was typed here until now. `false`: not yet, words are still on
    * their way to the note.
    */
   joinText?(shared: SharedText): boolean
-  /** The text on screen is the note's own again. */
+  /** Ends collaborative editing: the editor uses the note's own text again. */
   leaveText?(): void
 }
 
@@ -78,23 +78,23 @@ export interface DocumentHeading {
 
 export interface NoteEditorInputs {
   note: Note
-  /** Resolves to `false` when the text is not confirmed: neither stored by the server nor known to be kept. */
+  /** Resolves to `false` if the text is unconfirmed: neither stored by the server nor in the unsent store. */
   // biome-ignore lint/suspicious/noConfusingVoidType: callers that only listen return nothing
   onUpdate(update: EditorUpdate): void | Promise<void | boolean>
-  /** A text that is still being written: until its update comes, it has to outlive this page. */
+  /** Called with text that is still being typed. Store it locally until `onUpdate` is called. */
   onKeep?(update: EditorUpdate): void
-  /** The title is being typed, and is sent only when the writer leaves its field: until then it has to outlive this page. */
+  /** Called while the title is typed. It is sent only when its field loses the focus: store it locally until then. */
   onTitleTyping?(): void
   onTagsChange?(tags: readonly NoteTag[]): void
   onHeadingsChange?(headings: readonly DocumentHeading[]): void
-  /** Hands over the function that brings the heading at a position into view. */
+  /** Called with a function that scrolls to the heading at a position. */
   onEditorReady?(scrollTo: (pos: number) => void): void
   editable: boolean
-  /** A note just made takes the caret. */
+  /** Where to place the caret in a new note. */
   startAt?: 'title' | 'text'
 }
 
-/** What the store should hold after a save, and whether the editor must keep what it shows. */
+/** The content to store after a save, and whether the editor must keep its newer text. */
 export function buildSaveAck(save: {
   serverContent?: string | null
   serverContentText?: string | null
@@ -120,12 +120,12 @@ export function isNewerNoteVersion(
   return (result.noteId ?? result.id) === note.id && result.version > note.version
 }
 
-/** A title that the note has already, and nothing else. */
+/** true if the update contains only the title that the note already has. */
 export function isRedundantTitleUpdate(title: string, update: Partial<EditorUpdate>): boolean {
   return update.content === undefined && update.contentText === undefined && update.title === title
 }
 
-/** The note with an update in it; the same object when nothing changes. */
+/** Returns the note with the update applied; the same object if nothing changes. */
 export function mergeEditorUpdate<T extends Pick<Note, 'title' | 'content' | 'contentText'>>(
   note: T,
   { title, content = note.content, contentText = note.contentText }: EditorUpdate,
@@ -134,7 +134,7 @@ export function mergeEditorUpdate<T extends Pick<Note, 'title' | 'content' | 'co
   return isSame ? note : { ...note, title, content, contentText }
 }
 
-/** Whether the note now given to the editor is the answer to its own save, past which the writer has typed on. */
+/** Whether the new note is the result of the editor's own save, and the user has continued typing since. */
 export function shouldPreserveLocalEditor(state: {
   noteChanged: boolean
   noteId: string

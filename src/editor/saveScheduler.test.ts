@@ -33,7 +33,7 @@ function open(save: () => unknown = () => {}) {
   return { told, state, pace, write, dom }
 }
 
-it('text leaves at a pause, and without one after two seconds, kept on the way', async () => {
+it('saves after a pause or at the latest after two seconds, and keeps a local draft meanwhile', async () => {
   const { told, write } = open()
   await write(5)
   await vi.advanceTimersByTimeAsync(500)
@@ -41,7 +41,7 @@ it('text leaves at a pause, and without one after two seconds, kept on the way',
   expect(told.slice(0, 2)).toEqual(['keep 0.8', 'keep 1.6'])
 })
 
-it('an input method has its word kept at once, and saved as it ends', async () => {
+it('keeps a draft during an IME composition, and saves when it ends', async () => {
   const { told, state, write, dom } = open()
   state.isComposing = true
   await write(2.4)
@@ -51,7 +51,7 @@ it('an input method has its word kept at once, and saved as it ends', async () =
   expect(told.at(-1)).toBe('save 2.4')
 })
 
-it('one save follows the other, however slow the line is', async () => {
+it('starts a save only after the previous one has finished', async () => {
   const answers: (() => void)[] = []
   const { told, write, pace } = open(() => new Promise<void>((resolve) => answers.push(resolve)))
   await write(5)

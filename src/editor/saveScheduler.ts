@@ -1,28 +1,28 @@
 interface PaceHost<T> {
-  /** A rest in typing so long lets the text leave. */
+  /** Saves after this pause in typing, in ms. */
   pause: number
-  /** Without a rest, it leaves after so long. */
+  /** Saves at the latest after this time of continuous typing, in ms. */
   saveWithin?: number
-  /** The element that is typed in. */
+  /** The editable element. */
   dom: HTMLElement
   isComposing(): boolean
-  /** Stores what is there on this device, half a word included. */
+  /** Stores the current text as a local draft, including an unfinished composition. */
   keep(): void
-  /** Resolves when the text has arrived, or never will. */
+  /** Resolves when the save has finished or failed. */
   save(): T
 }
 
-/** However long somebody writes without a rest, a crash takes no more than this. */
+/** In ms: a crash loses at most the text typed in this time. */
 const keepWithin = 800
-/** And so soon others see it. */
+/** In ms: other users see changes at the latest after this time. */
 const saveWithin = 2000
 const idleTimeout = 250
-/** An input method that ends without a word. */
+/** In ms: checks again, because a composition may end without an event. */
 const wordTimeout = 500
 
-/** When a text that is being written leaves its editor: at each pause, and without one all the same. */
+/** Schedules saves while the user types: after each pause, and regularly without one. */
 export class SaveScheduler<T> {
-  /** Since when something waits to be saved. */
+  /** Time of the first unsaved change. */
   private since: number | undefined
   private saveTimer: ReturnType<typeof setTimeout> | undefined
   private keepTimer: ReturnType<typeof setTimeout> | undefined
@@ -37,7 +37,7 @@ export class SaveScheduler<T> {
     return this.since !== undefined
   }
 
-  /** `notBefore`: this many milliseconds from now. */
+  /** Call after each change. `notBefore`: minimum delay of the save in ms. */
   changed(notBefore = 0): void {
     const now = Date.now()
     this.since ??= now
@@ -55,18 +55,18 @@ export class SaveScheduler<T> {
     this.saveTimer = setTimeout(() => this.saveWhenPossible(), delay)
   }
 
-  /** Not in the middle of a word, and one save after the other: the next one then knows what others wrote. */
+  /** Waits for IME compositions and for a running save, so that the next one is based on its result. */
   private saveWhenPossible(): void {
     this.isDue = true
     if (this.host.isComposing()) this.saveAfter(wordTimeout)
     else if (this.onTheirWay === 0) void this.saveNow()
   }
 
-  /** The next word may begin at once: the text leaves all the same. */
+  /** Saves between two compositions, even if the next one starts at once. */
   private readonly wordEnded = (): void => {
     if (!this.isDue || this.onTheirWay > 0) return
     clearTimeout(this.saveTimer)
-    // By then the editor has read the word.
+    // Delayed until the editor has processed the composed text.
     this.saveTimer = setTimeout(() => void this.saveNow())
   }
 
@@ -83,7 +83,7 @@ export class SaveScheduler<T> {
     return answer
   }
 
-  /** What waits is saved otherwise, or not at all. */
+  /** Cancels the scheduled save: the caller saves or discards the changes. */
   cancel(): void {
     clearTimeout(this.saveTimer)
     clearTimeout(this.keepTimer)
@@ -98,7 +98,7 @@ export class SaveScheduler<T> {
   }
 }
 
-/** Between two keys: writing down a long text takes a moment. */
+/** Runs `work` when the browser is idle: serializing a long text would delay typing. */
 function whenIdle(work: () => void): void {
   if (typeof requestIdleCallback === 'function') requestIdleCallback(work, { timeout: idleTimeout })
   else work()

@@ -3,7 +3,7 @@ import { stripBlockMarkerTokens } from '@/content/blockMarkers'
 import type { MountedEditor } from './focusedEditor'
 
 /*
- * Asked of the editor, not of the page: of a long note the page has only the lines in view.
+ * Reads the selection from the editor instead of the DOM, which contains only the visible lines of a long note.
  */
 
 export function readSelectedText(editor: MountedEditor): string {

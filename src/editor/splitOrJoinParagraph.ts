@@ -3,18 +3,18 @@ import { Selection, type Transaction } from '@tiptap/pm/state'
 import { canSplit } from '@tiptap/pm/transform'
 
 /*
- * Somebody else makes the paragraph that one writes in a part of the one above, or divides it. The caret stays between the
- * words where it stood, and what was typed there can still be undone.
+ * Handles remote changes that split the paragraph with the caret or join it with the one above. The caret keeps its position
+ * in the text, and typing there can still be undone.
  */
 
 interface Line {
   id: unknown
   text: string
-  /** Where its text begins in the document. */
+  /** Start of its text in the document. */
   start: number
 }
 
-/** The caret's place after a change of others, if they have done that. */
+/** The caret after a remote change that split or joined its paragraph; null for other changes. */
 export function findCaretAfterSplitOrJoin({ $head, empty }: Selection, transaction: Transaction): Selection | null {
   const id: unknown = $head.parent.attrs.blockId
   const [left, right] = [textOf($head.parent, 0, $head.parentOffset), textOf($head.parent, $head.parentOffset)]
@@ -52,7 +52,7 @@ export function findCaretAfterSplitOrJoin({ $head, empty }: Selection, transacti
   }
 }
 
-/** Joins or divides the line in the same way, on the way to the next text: replaced words would be new ones to the history. */
+/** Splits or joins the paragraph like the remote change. Replacing its text would break the undo history. */
 export function splitOrJoinParagraph(
   transaction: Transaction,
   { parent, depth, pos, parentOffset }: ResolvedPos,

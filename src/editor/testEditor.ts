@@ -14,7 +14,7 @@ export const p = (text = '', attrs: Record<string, unknown> = {}): JSONContent =
   ...(!!text && { content: [{ type: 'text', text }] }),
 })
 
-/** A paragraph that others know, too. */
+/** A paragraph with a block id. */
 export const named = (text: string, id = text): JSONContent => p(text, { blockId: id })
 
 export const block = (type: string, ...content: JSONContent[]): JSONContent => ({ type, content })
@@ -24,7 +24,7 @@ export function testNote(content: JSONContent | string, changes: Partial<Note> =
   return { id: 'n1', title: 'Title', version: 1, content: text, contentText: '', ...changes } as Note
 }
 
-/** A live editor without its component, until the test ends. */
+/** An editor without its React component; destroyed after the test. */
 export function openEditor(content: JSONContent | string, editable = true): { editor: Editor; session: EditorSession } {
   const note = testNote(content)
   const host: { editor: Editor | null } = { editor: null }
@@ -41,7 +41,7 @@ export function openEditor(content: JSONContent | string, editable = true): { ed
   return { editor, session }
 }
 
-/** An editor whose text goes out at once, and which receives what somebody else has made of it. */
+/** An editor that is synchronised with a simulated second user. */
 export function openAmongOthers(...content: JSONContent[]) {
   const text = doc(named('first'), ...content, named('end'))
   const { editor } = openEditor(text)
@@ -73,10 +73,10 @@ export function openAmongOthers(...content: JSONContent[]) {
   }
 }
 
-/** The document in a form that a test can read: attributes at their defaults and block ids are left out. */
+/** The document as a short string, without attributes. */
 export const outline = (editor: Editor): string => editor.state.doc.toString().replace(/^doc\((.*)\)$/, '$1')
 
-/** Puts the caret behind a text, or selects it. */
+/** Places the caret after a text, or selects it. */
 export function select(editor: Editor, text: string, whole = false): void {
   editor.state.doc.descendants((node, position) => {
     const at = node.isText ? (node.text ?? '').indexOf(text) : -1

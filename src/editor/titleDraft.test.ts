@@ -16,7 +16,7 @@ it.each([
   expect(title.takeTyped()).toEqual(handedOver)
 })
 
-it('blanks alone are an emptied title', () => {
+it('a title of spaces counts as empty', () => {
   const handle = createTitleHandle()
   handle.input.current = document.createElement('textarea')
   handle.input.current.value = '  '

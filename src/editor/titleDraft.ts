@@ -2,12 +2,12 @@ import { mergeTexts } from '@/lib/threeWayMerge'
 import type { TitleHandle } from '@/ui/TitleField'
 import type { EditorUpdate } from './saveContract'
 
-/** The title field, as far as it is on screen. */
+/** Access to the title field. */
 export interface TitleDraftField {
   /** null while no field is shown. */
   read(): string | null
   write(title: string): void
-  /** An input method is at work: the text isn't done yet. */
+  /** An IME composition is active: the text is unfinished. */
   isComposing(): boolean
 }
 
@@ -23,7 +23,7 @@ export function titleDraftField({ input, isComposing }: TitleHandle): TitleDraft
   return {
     read() {
       const title = input.current?.value ?? null
-      // Blanks alone are no title.
+      // A title of spaces counts as empty.
       return title?.trim() === '' ? '' : title
     },
     write(title) {
@@ -40,7 +40,7 @@ function writeAroundCaret(area: HTMLTextAreaElement, title: string): void {
   area.setSelectionRange(mapTextOffset(value, selectionStart, title), mapTextOffset(value, selectionEnd, title))
 }
 
-/** Where a place in a text lies once others have added words to it. */
+/** Maps an offset in a text to the same position in its new version. */
 export function mapTextOffset(text: string, at: number, next: string): number {
   const [before, behind] = [text.slice(0, at), text.slice(at)]
   const isStill = next.startsWith(before)
@@ -53,15 +53,15 @@ export function mapTextOffset(text: string, at: number, next: string): number {
 }
 
 /**
- * What stands in the title field of a note. When others rename the note, it takes their words in at once, beside those that
- * are being typed. A title never leaves without the one that it grew from: else it would take away what came since.
+ * The edited title of a note. Remote changes of the title are merged into the field while the user types. Every title is
+ * sent with its merge base, so that it doesn't overwrite newer changes.
  */
 export class TitleDraft {
-  /** What the field's text grew from: the note's title, or what was handed over last. */
+  /** Merge base of the field: the note's title, or the title emitted last. */
   private base: string
-  /** Another title of the note, which the field lacks. */
+  /** A new title of the note that isn't merged into the field yet. */
   private news: string | null = null
-  /** The last word, still being typed when others came with the very same. Gone on with, it is another one. */
+  /** The last, unfinished word, if another user has added the same one. When completed, it is a different word. */
   private half: HalfWord | null = null
 
   constructor(
@@ -78,7 +78,7 @@ export class TitleDraft {
     this.takeNews()
   }
 
-  /** Text under an input method is left alone, and catches up when somebody asks for it. */
+  /** Merges the new title into the field. Postponed during an IME composition until the text is next read. */
   private takeNews(): void {
     const { news, base, field } = this
     if (news === null || field.isComposing()) return
@@ -86,7 +86,7 @@ export class TitleDraft {
     const grownFrom = this.baseOf(typed)
     const joined = typed === base ? news : mergeTexts(grownFrom, typed, news)
     if (typed !== base) this.half = findHalfWord(typed, news, grownFrom)
-    // The next word has been begun.
+    // Keeps the trailing space before the next word.
     const title = typed !== base && /\s$/.test(typed) && !/\s$/.test(joined) ? `${joined} ` : joined
     if (title !== typed) field.write(title)
     this.base = news
@@ -97,13 +97,13 @@ export class TitleDraft {
     return titleMergeBase(title, this.base, this.half)
   }
 
-  /** An emptied field, and a word that isn't done yet, are no title. */
+  /** The current title. Uses the note's title while the field is empty or has an IME composition. */
   get text(): string {
     this.takeNews()
     return (!this.field.isComposing() && this.field.read()) || this.ofNote
   }
 
-  /** With a text that is handed over. */
+  /** Returns the title and its merge base for an update with text. */
   take(): Pick<EditorUpdate, 'title' | '_baseTitle'> {
     const { text } = this
     const base = this.baseOf(text)
@@ -113,7 +113,7 @@ export class TitleDraft {
     return { title: text, _baseTitle: base }
   }
 
-  /** What was typed in the field alone; null if there is nothing new. An emptied title counts once its writer has left it. */
+  /** Returns a changed title with its merge base; null if unchanged. An empty title counts only when the field was left. */
   takeTyped({ isLeft = false } = {}): Pick<EditorUpdate, 'title' | '_baseTitle'> | null {
     this.takeNews()
     const title = this.field.read()
@@ -126,7 +126,7 @@ export class TitleDraft {
   }
 }
 
-/** The last word of a title that is being typed, if others have added the very same. */
+/** The last word of the typed title, if another user has added the same word. */
 export function findHalfWord(typed: string, others: string, base: string): HalfWord | null {
   const word = /\S+$/.exec(typed)?.[0] ?? ''
   const isShared = splitWords(others).includes(word) && !splitWords(base).includes(word)
@@ -135,7 +135,7 @@ export function findHalfWord(typed: string, others: string, base: string): HalfW
 
 const splitWords = (title: string) => title.split(/\s+/)
 
-/** What a title has grown from: gone on with, half a word is another one than that of others. */
+/** The merge base of an edited title. If the unfinished word was completed, it is no longer the other user's word. */
 export function titleMergeBase(title: string, base: string, half: HalfWord | null): string {
   const words = splitWords(title)
   const isOther = half && !words.includes(half.word) && words.some((word) => word.startsWith(half.word))

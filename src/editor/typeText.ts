@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 
-/** Types like a person: through the typing rules. */
+/** Types text like a user, with input rules. */
 export function typeText(editor: Editor, text: string): void {
   for (const character of text) {
     if (character === '\n') {

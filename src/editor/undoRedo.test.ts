@@ -6,7 +6,7 @@ import { block, named, openAmongOthers, p, select, type } from './testEditor'
 
 const item = (text: string, id = text) => ({ ...block('listItem', named(text, id)), attrs: { blockId: `item ${id}` } })
 
-/** What others make of the text on screen. */
+/** Remote changes of the displayed text. */
 type Others = (blocks: JSONContent[]) => JSONContent[]
 
 const add =
@@ -86,7 +86,7 @@ it.each<[string, JSONContent, (editor: Editor) => void, Others, string, string]>
   }
 })
 
-it('deleting again leaves what others have written there since it was taken back', async () => {
+it('redoing a deletion keeps text that others have added after the undo', async () => {
   const { editor, written, save, receive } = openAmongOthers(named('one'), named('two'), named('three'))
   editor.commands.deleteRange({ from: 9, to: 19 })
   expect(written()).toBe('ohree')
@@ -99,7 +99,7 @@ it('deleting again leaves what others have written there since it was taken back
   expect(written()).toBe('one / two and food / between / three')
 })
 
-it('what others have brought back already comes back once', async () => {
+it('undo does not restore text a second time that others have restored already', async () => {
   const { editor, written, save, receive } = openAmongOthers(named('I bring the tickets', 'I'))
   select(editor, ' the', true)
   editor.commands.deleteSelection()
@@ -109,7 +109,7 @@ it('what others have brought back already comes back once', async () => {
   expect(written()).toBe('I bring the tickets')
 })
 
-it('where another text takes the place of the one on screen, nothing of the older one can be undone', async () => {
+it('replacing the text clears the undo history', async () => {
   const { editor, written, save, receive, sync } = openAmongOthers(named('I bring the tickets', 'I'))
   select(editor, 'I bring the tickets', true)
   type(editor, 'Only this')
@@ -122,7 +122,7 @@ it('where another text takes the place of the one on screen, nothing of the olde
   expect(written()).toBe('I bring')
 })
 
-it('several steps in a row find their places among words of others', async () => {
+it('several undo steps are applied at the right positions after remote changes', async () => {
   const { editor, written, save, receive } = openAmongOthers(named('I'))
   select(editor, 'I')
   for (const word of [' bring', ' the', ' tickets']) {

@@ -6,8 +6,8 @@ import { CollaborativeUndoStep, isReplacement } from './collaborativeUndoStep'
 import { linesWithin } from './removeUndoDuplicates'
 
 /*
- * What people take back, or do again, is their own: words that others have written into it since stay where they are, with
- * the blocks around them.
+ * Undo and redo for collaborative editing: they affect only the user's own changes. Text that others have added since is
+ * kept, with the blocks around it.
  */
 
 export const undoRedo = UndoRedo.extend({
@@ -19,7 +19,7 @@ export const undoRedo = UndoRedo.extend({
 
 const isNewBeginning = 'sorna:newHistory'
 
-/** As the library keeps it: what can be taken back, and what can be done again. */
+/** Internal state of prosemirror-history: the undo and redo stacks. */
 interface Past {
   done: { addMaps(maps: readonly StepMap[]): Past['done'] }
   undone: Past['done']
@@ -32,23 +32,23 @@ const ofOwnSteps = (field: StateField<Past>): StateField<Past> => ({
     const next = field.apply(withOwnSteps(transaction), past, before, after)
     const undone = transaction.getMeta('appendedTransaction')?.getMeta('history$')
     if (!undone || !transaction.docChanged) return next
-    // What follows from undoing, such as a table's repair, is known to the way back alone. Older steps would miss their places.
+    // Changes appended to an undo, such as a table repair, are recorded in one stack only: the other needs the maps, too.
     const { maps } = transaction.mapping
     return Object.assign(next, undone.redo ? { undone: next.undone.addMaps(maps) } : { done: next.done.addMaps(maps) })
   },
 })
 
-/** Of what was done until now, nothing can be taken back any more. */
+/** Clears the undo history. */
 export const forgetHistory = (transaction: Transaction): Transaction => transaction.setMeta(isNewBeginning, true)
 
-/** The history keeps what takes each step back, for which it asks the step. */
+/** Replaces the steps with `CollaborativeUndoStep`s: the history stores the result of their `invert()`. */
 function withOwnSteps(transaction: Transaction): Transaction {
   const lines = findRemovedLines(transaction)
   const steps = transaction.steps.map((step) => (isReplacement(step) ? new CollaborativeUndoStep([step], lines) : step))
   return Object.create(transaction, { steps: { value: steps } })
 }
 
-/** The ids of lines that are taken away by a transaction, and by those that follow from it: they come back together. */
+/** Ids of lines deleted by a transaction and its appended transactions, which are undone together. */
 const removedLines = new WeakMap<Transaction, Set<unknown>>()
 
 function findRemovedLines(transaction: Transaction): ReadonlySet<unknown> {

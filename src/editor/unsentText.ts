@@ -1,17 +1,17 @@
 import type { ContentFormat } from '@/api/records'
 
-/** Words that a note's editor left behind, and that the server may not have yet. */
+/** Text of a closed editor that the server may not have yet. */
 export interface UnsentText {
   title: string | undefined
   content: string
   contentText: string
   contentFormat: ContentFormat
-  /** The server's version that they were written against. */
+  /** The server's version that the text is based on. */
   baseVersion: number
 }
 
-/** Stands apart from the savers, since the pane asks for them before any editor is loaded. */
+/** Savers by note id. In a separate module, because the pane needs them before the editor is loaded. */
 export const savers = new Map<string, { takeText(): UnsentText | null }>()
 
-/** For a note that is opened again. Whoever takes the words shows them, and sends them from now on. */
+/** Call when a note is reopened. The caller must show the returned text and is responsible for saving it. */
 export const takeUnsentText = (noteId: string) => savers.get(noteId)?.takeText() ?? null

@@ -5,7 +5,7 @@ import type { NoteEditorInputs } from './saveContract'
 
 type Host = Pick<SaverHost, 'onUpdate' | 'savesBlocks' | 'acknowledge'>
 
-/** The saver of the note that a component shows from its first drawing to its last. */
+/** Returns the saver of the note. The component must be remounted for another note. */
 export function useNoteSaver(note: NoteEditorInputs['note'], blocks: BlockFormat, latest: Host): NoteSaver {
   const actions = useAppActions()
   const getState = useAppSnapshot()

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
 import { takeCapturedTyping } from '@/notes/newNoteTyping'
 
-/** Puts the caret where the writer of a new note goes on, once the editor is there, with what was typed until then. */
+/** Places the caret in a new note when the editor is ready, and inserts the text typed until then. */
 export function useWritingStart(
   startAt: 'title' | 'text' | undefined,
   isReady: boolean,

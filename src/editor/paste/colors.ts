@@ -1,7 +1,7 @@
 import { parseInertHtml } from '@/content/richTextHtml'
 import { clamp } from '@/lib/clamp'
 
-/* Text colours in pasted HTML. One that is fixed to nearly black or nearly white vanishes in the other theme. */
+/* Text colours in pasted HTML. Nearly black or nearly white text is unreadable in the dark or light theme. */
 
 interface CssColor {
   red: number
@@ -38,7 +38,7 @@ const namedColors: Record<string, [red: number, green: number, blue: number]> = 
   orange: [255, 165, 0],
 }
 
-/** null for everything that has no colour of its own, such as "inherit", and for what can't be read. */
+/** Returns null for invalid values and for keywords such as "inherit". */
 export function parseCssColor(value: unknown): CssColor | null {
   const text = String(value ?? '')
     .trim()
@@ -91,7 +91,7 @@ function hslToRgb(hue: number, saturationShare: number, lightnessShare: number):
   return [channel(0), channel(8), channel(4)]
 }
 
-/** Old colour markup in today's form. What stands outside the body, such as style sheets, goes. */
+/** Converts `<font color>` to styled spans. Returns only the body's content, without style sheets. */
 export function fontColorToSpan(html: string): string {
   if (!html) return html
   const { body } = new DOMParser().parseFromString(html, 'text/html')
@@ -123,7 +123,7 @@ export function analyzePasteColorRisk(html: string): ColorRiskSummary {
   return risk
 }
 
-/** Backgrounds and other styles stay. */
+/** Removes text colours; backgrounds and other styles are kept. */
 export function stripTextColors(html: string): string {
   if (!html) return html
   const body = parseInertHtml(html)

@@ -2,15 +2,15 @@ import { joinCodeLines, textOfLines } from '@/content/codeLines'
 import { readsAsProse } from './textKinds'
 
 /*
- * Code on web pages and in desktop programs is often no code for HTML, only lines in a font of equal letters where every
- * blank counts.
+ * Detects copied code without `<pre>` or `<code>`: web pages and desktop programs often use plain lines in a monospace font
+ * with preserved white space.
  */
 
 export const monospaceFonts = /mono|courier|consolas|menlo|monaco|source code|fira code/i
-/** These say by themselves what they hold, or have lines of their own. */
+/** Elements that are already code or have their own structure. */
 const known = 'pre, code, table'
 
-/** Changes the body. */
+/** Converts such lines to code blocks. Modifies `body`. */
 export function readCopiedCode(body: HTMLElement): void {
   joinCodeLines(body)
   for (const first of body.querySelectorAll<HTMLElement>('div[style*="white-space"]')) {
@@ -29,7 +29,7 @@ function isCodeLine(element: HTMLElement): boolean {
   return monospaceFonts.test(element.closest<HTMLElement>('[style*="font-family"]')?.style.fontFamily ?? '')
 }
 
-/** Browsers copy each line as a block of its own when nothing is around them. Blank lines may be bare line breaks. */
+/** The code lines after the first one. Browsers copy them as separate blocks; blank lines may be `<br>`. */
 function linesBehind(first: HTMLElement): ChildNode[] {
   const lines: ChildNode[] = []
   let blanks: ChildNode[] = []
@@ -51,7 +51,7 @@ function codeBlock({ ownerDocument }: Element, text: string): Element {
   return block
 }
 
-/** A word or a letter from there has no colours of its own. */
+/** The text as plain paragraphs, without syntax colours. */
 function plainLines({ ownerDocument }: Element, text: string): Element[] {
   return text.split('\n').map((line) => {
     const paragraph = ownerDocument.createElement('p')

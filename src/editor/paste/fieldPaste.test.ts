@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { installFieldPasteHandler } from './fieldPaste'
 
-it('a page keeps its powers in any field, and can be pasted before anybody knows how', async () => {
+it('superscripts of a web page stay readable in plain fields, and pasting works before the code is loaded', async () => {
   installFieldPasteHandler()
   const field = document.createElement('textarea')
   document.body.append(field)

@@ -1,9 +1,9 @@
 type CopiedText = typeof import('@/content/copiedText')
 
-/** Ready before anybody has pasted: what is pasted has to stand there at once. */
+/** Loaded when a field gets the focus, because the paste handler must be synchronous. */
 let copiedText: CopiedText | null = null
 
-/** Tasks, moments, comments and maps take the text of a page alone. Its 10² is no 102 there, either. */
+/** Converts HTML pasted into plain text fields, so that 10² doesn't become 102. */
 export function installFieldPasteHandler(): void {
   document.addEventListener('focusin', ({ target }) => {
     if (copiedText || !isField(target)) return
@@ -11,7 +11,7 @@ export function installFieldPasteHandler(): void {
       (module) => {
         copiedText = module
       },
-      () => {}, // Fields then take the text as it comes.
+      () => {}, // If loading fails, the browser's default paste is used.
     )
   })
   document.addEventListener('paste', (event) => {
@@ -20,7 +20,7 @@ export function installFieldPasteHandler(): void {
     if (defaultPrevented || !clipboardData || !isField(target) || !copiedText?.hasSuperscriptOrFormula(html)) return
     event.preventDefault()
     const text = copiedText.restoreMathInPlainText(clipboardData.getData('text/plain'), html)
-    // By this command it can be undone.
+    // Text inserted by this command can be undone.
     if (document.execCommand?.('insertText', false, text)) return
     target.setRangeText(text, target.selectionStart ?? 0, target.selectionEnd ?? 0, 'end')
     target.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertFromPaste' }))

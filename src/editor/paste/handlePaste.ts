@@ -33,7 +33,7 @@ import '../texts'
 
 const noticeShownFor = 6000
 
-/** Decides what the clipboard becomes. The first answer that fits ends it, and nobody else sees the paste. */
+/** Handles all pastes into the editor. The first matching format is used; other handlers don't run. */
 export function handlePaste(session: EditorSession, view: EditorView, event: ClipboardEvent, slice: Slice): true {
   event.preventDefault()
   const data = event.clipboardData
@@ -59,7 +59,7 @@ function paste(
   const rawHtml = data.getData('text/html')
   const files = Array.from(data.files)
   describe(text, rawHtml, data.getData('text/rtf'), files)
-  // Spreadsheets and office programs put a picture of the copied text beside it: there the text is meant.
+  // Spreadsheets and office programs also copy an image of the text: the text takes precedence.
   if (files.length > 0 && !(rawHtml && text.trim())) {
     void insertFiles(session, files, 'paste')
     return
@@ -70,7 +70,7 @@ function paste(
     return
   }
   if (linkSelectedText(view, text)) return
-  // Copied in an editor of ours: the framework has read it back as it was.
+  // Copied from one of our editors: ProseMirror has already parsed the original slice.
   if (slice.size > 0 && /\bdata-pm-slice=/.test(rawHtml)) {
     const { passage, footnotes } = takeFootnotes(slice, rawHtml, view.state.doc)
     insertSlice(view, event, passage, (transaction, replaced) => {
@@ -96,7 +96,7 @@ function paste(
   else pasteText(session, view, event, rawHtml, text)
 }
 
-/** As HTML, code, Markdown or plain text, whichever says the most. */
+/** Pastes the clipboard as HTML, code, Markdown or plain text, whichever keeps the most structure. */
 function pasteText(
   session: EditorSession,
   view: EditorView,
@@ -142,7 +142,7 @@ function pasteText(
   finishPage(session, pasted, rawHtml)
 }
 
-/** Pages end their code with one, which shows nothing there. */
+/** Removes the trailing line break of copied code, which is invisible on web pages. */
 const withoutLastBreak = (code: string) => code.replace(/\n$/, '')
 
 function finishPage(session: EditorSession, pasted: NormalizedPaste, rawHtml: string): void {
@@ -162,7 +162,7 @@ function describe(text: string, html: string, rtf: string, files: readonly File[
 function insertSlice(view: EditorView, event: ClipboardEvent, slice: Slice, finish?: FinishPaste): void {
   const { tr, doc, selection } = view.state
   const passage = numberPassage(slice, doc, selection)
-  // Copied cells fill the cells from the caret on.
+  // Copied table cells are pasted into the cells from the caret on.
   if (pasteIntoTable(view, event, passage)) return
   tr.replaceSelection(passage)
   keepNumbers(tr, passage, selection)
@@ -170,7 +170,7 @@ function insertSlice(view: EditorView, event: ClipboardEvent, slice: Slice, fini
   view.dispatch(tr.scrollIntoView())
 }
 
-/** Where the first step has joined the line before the caret, the others still have their numbers. */
+/** If the first list item was merged into the current line, the remaining items keep their numbers. */
 function keepNumbers(transaction: Transaction, { content, openStart }: Slice, { from, to }: Selection): void {
   const list = content.firstChild
   if (openStart === 0 || list?.type.name !== 'orderedList' || list.childCount < 2) return
@@ -193,10 +193,10 @@ function tellFailedImages({ notices }: EditorSession, { imageStats, isWordSource
   notices.show('error', t(key, { count }), noticeShownFor)
 }
 
-/** Markdown stands there as it is written, and for a while its conversion is on offer, with whatever was changed in it by then. */
+/** Offers to convert pasted Markdown, which is inserted as plain text. Edits made in it until then are included. */
 function offerConversion(session: EditorSession, view: EditorView, text: string, start: number): void {
   const { anchors, notices } = session
-  // The lines left blank at the end are for what is typed next.
+  // Blank lines at the end aren't converted: the user continues typing there.
   const blankLines = /(?<![\r\n])[\r\n]+$/.exec(text)?.[0].match(/\r\n?|\n/g)?.length ?? 0
   const anchor = anchors.take(start, view.state.selection.to - 2 * blankLines)
   notices.confirm(t('tiptap.markdownDetected'), t('tiptap.markdownConvertNow'), () => {
@@ -220,14 +220,14 @@ function offerConversion(session: EditorSession, view: EditorView, text: string,
   })
   const stop = notices.current.subscribe(() => {
     stop()
-    // The notice goes just before its action runs.
+    // The notice is closed just before its action runs, so the anchor is released afterwards.
     queueMicrotask(() => anchors.release(anchor))
   })
 }
 
 /**
- * Word processors name their pictures by places on the writer's disk, and put the pictures themselves into the RTF text
- * beside. Text and pictures go in together, where the paste was, once the server has the pictures.
+ * Pastes text with images from a word processor. Its HTML refers to local files; the image data is only in the RTF version
+ * of the clipboard. Text and images are inserted together after the upload.
  */
 async function pasteWithPictures(
   session: EditorSession,

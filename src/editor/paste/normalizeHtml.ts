@@ -18,10 +18,10 @@ const blocks = 'address,article,blockquote,details,div,dl,figure,h1,h2,h3,h4,h5,
 
 const lines = 'dd,div,dt,h1,h2,h3,h4,h5,h6,li,p,td,th'
 
-/** Blocks of notes themselves, as the pages that show them have them. */
+/** Note blocks in the HTML of our own previews and shared pages. */
 const noteBlocks = '[data-footnote-def], [data-math-block], [data-video-platform], [data-sorna-block-embed]'
 
-/** What a page's own look may mean in a note, and the values that mean nothing. */
+/** Styles that are kept from browser-added inline styles, with the default values that are ignored. */
 const meantStyles: [name: string, unmarked: RegExp][] = [
   ['font-weight', /^(?:400|normal)$/],
   ['font-style', /^normal$/],
@@ -29,7 +29,7 @@ const meantStyles: [name: string, unmarked: RegExp][] = [
   ['white-space', /^(?:normal|nowrap)$/],
 ]
 
-/** HTML of other programs in the shape that notes have. Not sanitised: that comes after. */
+/** Converts HTML of other programs to the structure of notes. The result isn't sanitised yet. */
 export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
   const isWordSource = isWordHtml(html)
   try {
@@ -59,7 +59,7 @@ export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
   }
 }
 
-/** What no other part of the pipeline sees. */
+/** Restores formulas and superscripts in HTML that doesn't go through the rest of the paste pipeline. */
 export const restoreMathInHtml = (html: string) =>
   hasSuperscriptOrFormula(html) ? adaptForeignHtml(parseInertHtml(html)).innerHTML : html
 
@@ -72,8 +72,8 @@ function unwrapSingleCell(root: Element): void {
 }
 
 /**
- * Mail programs and word processors write a blank line as a line break, in a block of its own or between two. In a note it
- * is an empty paragraph: a break in there would make it two lines high, as would the one that ends other lines.
+ * Converts blank lines to empty paragraphs. Mail programs and word processors write them as `<br>`, alone in a block or
+ * between two blocks. A `<br>` at the end of a paragraph is removed: it would show an additional line.
  */
 function buildBlankLines(root: Element): void {
   for (const lineBreak of root.querySelectorAll('br')) {
@@ -91,7 +91,7 @@ function buildBlankLines(root: Element): void {
 
 const isBlock = (node: Node) => node.nodeType === 1 && (node as Element).matches(blocks)
 
-/** What is seen next to it, in the same element. */
+/** The next visible sibling. */
 function findNeighbour(node: Node, side: 'previousSibling' | 'nextSibling'): Node | null {
   let neighbour = node[side]
   while (
@@ -130,15 +130,15 @@ function splitAtLineBreaks(element: Element): void {
 }
 
 /**
- * A browser writes onto the outermost copied elements how the page around them looked. A word from a web page would
- * bring along the page's size and colour; what its writer has marked stands further in and stays.
+ * Removes styles that browsers add to the outermost copied elements to preserve the page's appearance, such as font size
+ * and colour. Formatting of single words is on inner elements and is kept.
  */
 function dropBrowserAdditions(root: Element): void {
   for (const element of root.querySelectorAll<HTMLElement>('[style*="-webkit-text-stroke-width"]')) {
     const meant = meantStyles.map(([name, unmarked]) => [name, element.style.getPropertyValue(name), unmarked] as const)
     element.removeAttribute('style')
     for (const [name, value, unmarked] of meant) {
-      // Word processors take back by it what the tag says.
+      // Word processors use `font-weight: normal` to reset the bold of the tag.
       const isTakenBack = name === 'font-weight' && element.matches('b, strong')
       if (isTakenBack || !unmarked.test(value)) element.style.setProperty(name, value)
     }
@@ -150,13 +150,13 @@ function dropBrowserAdditions(root: Element): void {
   }
 }
 
-/** Files of this server are stored by their bare address: the one on the page is signed and expires. */
+/** Removes signatures from attachment addresses of this server: they expire. */
 function storeBareAddresses(root: Element): void {
   const own = parseAddress(resolveAttachmentUrl('/api/attachments/'))?.origin
   for (const element of root.querySelectorAll('img[src], a[href]')) {
     const name = element.localName === 'img' ? 'src' : 'href'
     const address = element.getAttribute(name) ?? ''
-    // Pictures read offline are shown from a copy, which bears the id of its file.
+    // Offline, images are shown from a local copy, whose element has the id of the attachment.
     const copied = address.startsWith('blob:') && element.getAttribute('data-sorna-attachment-id')
     const id = copied
       ? attachmentIdFromUrl(`/api/attachments/${copied}`)

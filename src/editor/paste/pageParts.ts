@@ -1,17 +1,17 @@
 import { monospaceFonts } from './copiedCode'
 
-/** What plain text can't say. Where HTML brings it, the text beside is only its shadow, however much it looks like code. */
+/** Elements that plain text can't represent. If the HTML has any, it is used, even if the text looks like code. */
 const structure = 'h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,a[href]:not([href^="#"]),[data-latex]'
-/** One cell or column has no tabs between its words, but a line break at the end. */
+/** Detects spreadsheets by their HTML: a single cell or column has no tabs in its text. */
 const spreadsheet = /urn:schemas-microsoft-com:office:excel|<google-sheets-html-origin|\bdata-sheets-/i
-/** It says so of tables and texts alike. */
+/** LibreOffice uses the same generator tag for tables and texts. */
 const office = /<meta name="generator" content="LibreOffice/i
 
-/** Whether a copied page has more than words. `content`: what notes take of it; `text`: what was copied beside. */
+/** Whether copied HTML has structure. `content`: its supported part; `text`: the plain text of the clipboard. */
 export function hasStructure(content: HTMLElement, html: string, text: string): boolean {
   const isSheet =
     spreadsheet.test(html) || ((text.includes('\t') || office.test(html)) && content.querySelector('table'))
-  // Code and tables with words around them are parts of a page; code alone may be the source of one.
+  // Code and tables count only with other text around them: code alone may be Markdown source.
   const hasParts = [...content.querySelectorAll('pre, table')].some(({ textContent }) => {
     return textContent?.trim() !== content.textContent?.trim()
   })
@@ -19,8 +19,8 @@ export function hasStructure(content: HTMLElement, html: string, text: string): 
 }
 
 /**
- * Whether a page has marked some of its words: by their tags, or by a look that the others lack. A single look for all is that
- * of the page, and code has those of its language.
+ * Whether some words of a page are formatted, by tags or by styles that differ from the rest. One style for all text is the
+ * page's own style, and colours in code are syntax highlighting.
  */
 export function hasMarkedWords(content: HTMLElement): boolean {
   const looks = new Set<string>()
@@ -46,7 +46,7 @@ const markedStyles = [
   { name: 'fontStyle', tags: 'i, em', marked: /^(?:italic|oblique)/ },
 ] as const
 
-/** The innermost element that says something decides: word processors have a tag for bold words around all, which are not. */
+/** The innermost element with a style decides: word processors wrap everything in `<b>` and reset it further in. */
 function lookOf(parent: HTMLElement, root: HTMLElement): string {
   return markedStyles
     .map(({ name, tags, marked }) => {

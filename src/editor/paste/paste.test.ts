@@ -44,7 +44,7 @@ function pasteInto(
 const png = new File(['picture'], 'a.png', { type: 'image/png' })
 const pageStyle = 'color: rgb(0, 0, 0); font-size: 16px; -webkit-text-stroke-width: 0px'
 
-it('what the writer may not read where it lies is stored anew, as far as it was copied', async () => {
+it('uploads copied files again if the user has no access to the originals', async () => {
   const [picture, paper] = ['1', '2'].map((digit) => `${digit.repeat(8)}-1111-4111-8111-${digit.repeat(12)}`)
   vi.spyOn(window, 'fetch').mockResolvedValue(new Response(null, { status: 404 }))
   vi.spyOn(console, 'warn').mockImplementation(() => {})
@@ -64,7 +64,7 @@ it('what the writer may not read where it lies is stored anew, as far as it was 
   expect(images).toMatchObject([{ src: '/api/attachments/new', rotation: 0 }])
 })
 
-describe('what the clipboard becomes', () => {
+describe('the clipboard is pasted as', () => {
   it.each([
     ['a word of a sentence', { text: 'big', html: `<span style="${pageStyle}">big</span>` }, 'paragraph("a bigcat")'],
     [
@@ -172,7 +172,7 @@ describe('what the clipboard becomes', () => {
     expect(outline(pasteInto(doc(p('a cat')), flavours, 'a ').editor)).toBe(expected)
   })
 
-  it('an address over a text links it, and takes the place of another address', () => {
+  it('an address pasted over text links it, and replaces another address', () => {
     const { editor } = pasteInto(doc(p('a cat')), { text: 'www.b.c' }, 'cat', true)
     expect(outline(editor)).toBe('paragraph("a ", link("cat"))')
     expect(editor.getAttributes('link').href).toBe('https://www.b.c')
@@ -182,7 +182,7 @@ describe('what the clipboard becomes', () => {
     )
   })
 
-  it('a range of a spreadsheet, which also brings a picture', () => {
+  it('a table, for a range of a spreadsheet that also contains an image', () => {
     const html = '<table><tr><td>Fruit</td><td>3</td></tr><tr><td></td><td>x</td></tr></table>'
     const { editor } = pasteInto(doc(p()), { text: 'Fruit\t3\n\tx', html, files: [png] })
     expect(outline(editor)).toBe(
@@ -190,7 +190,7 @@ describe('what the clipboard becomes', () => {
     )
   })
 
-  it('the text as it stands, in a code block', () => {
+  it('plain text, in a code block', () => {
     const code = { type: 'codeBlock', content: [{ type: 'text', text: 'a' }] }
     const { editor } = pasteInto(doc(code), { text: '# b\r\n<i>', html: '<i>b</i>' }, 'a')
     expect(outline(editor)).toBe('codeBlock("a# b\\n<i>")')
@@ -208,7 +208,7 @@ describe('what the clipboard becomes', () => {
   })
 })
 
-it('links to notes get the titles of their targets, and one undo takes them back', async () => {
+it('links to notes get the titles of their targets, and one undo removes them', async () => {
   const [garden, gone] = ['0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d', '1b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d']
   vi.spyOn(api, 'resolveNoteLink').mockImplementation(async (link) => {
     if (link.includes(gone)) throw new Error('gone')
@@ -222,7 +222,7 @@ it('links to notes get the titles of their targets, and one undo takes them back
   expect(outline(editor)).toBe('paragraph("a cat")')
 })
 
-it('Markdown is converted on request, with what was changed in it and without what was typed behind it', () => {
+it('converts Markdown on request, with edits made in it and without text typed after it', () => {
   const { editor, session } = pasteInto(doc(p()), { text: '# A\n- **b**\n- c\n' })
   type(editor, 'mine')
   select(editor, '- c')
@@ -235,7 +235,7 @@ it('Markdown is converted on request, with what was changed in it and without wh
   )
 })
 
-it('Markdown with links to notes becomes what it says, and the links stay', () => {
+it('converts Markdown with links to notes, and keeps the links', () => {
   vi.spyOn(api, 'resolveNoteLink').mockRejectedValue(new Error('away'))
   const [id, other] = ['0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d', '1b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d']
   const text = `# A\n- b\n  - see [[note:${id}|C\\]D]], [[note:${other}#blk:blk_1]]`
@@ -250,7 +250,7 @@ it('Markdown with links to notes becomes what it says, and the links stay', () =
   expect(JSON.stringify(editor.getJSON())).toContain(`"note:${other}#blk:blk_1"`)
 })
 
-describe('footnotes of a pasted passage are numbered on', () => {
+describe('footnotes of pasted text are renumbered', () => {
   const footnote = (identifier: string) => ({ type: 'footnoteReference', attrs: { identifier } })
   const own = doc({ type: 'paragraph', content: [{ type: 'text', text: 'mine' }, footnote('1')] }, p('here'), {
     type: 'footnoteDefinition',
@@ -265,7 +265,7 @@ describe('footnotes of a pasted passage are numbered on', () => {
   }
   const expected = ['1', '2', '2 another', '1 my source']
 
-  it('from another note', () => {
+  it('when copied from another note', () => {
     const html =
       '<p>theirs<sup data-footnote-ref="1" data-footnote-identifier="1">[^1]</sup></p><div data-footnote-def="1" data-footnote-identifier="1" data-footnote-content="another, as [^1] says"></div>'
     expect(footnotesOf(pasteInto(own, { text: 'theirs', html: `${html}<ul><li>x</li></ul>` }, 'here'))).toEqual([
@@ -276,7 +276,7 @@ describe('footnotes of a pasted passage are numbered on', () => {
     ])
   })
 
-  it('also when only their sentence was copied, and in their own note they stay', () => {
+  it('when only the reference was copied, but not in their own note', () => {
     const theirs = doc({ type: 'paragraph', content: [{ type: 'text', text: 'theirs' }, footnote('1')] }, p('end'), {
       type: 'footnoteDefinition',
       attrs: { identifier: '1', content: 'another' },
@@ -295,7 +295,7 @@ describe('footnotes of a pasted passage are numbered on', () => {
     expect(footnotesOf(source)).toEqual(['1', '1', '1 another'])
   })
 
-  it('dragged from another note', () => {
+  it('when dragged from another note', () => {
     const theirs = { type: 'paragraph', content: [{ type: 'text', text: 'theirs' }, footnote('1')] }
     const definition = { type: 'footnoteDefinition', attrs: { identifier: '1', content: 'another' } }
     const dragged = openEditor(doc(theirs, definition)).editor.state.doc
@@ -314,7 +314,7 @@ describe('footnotes of a pasted passage are numbered on', () => {
   })
 })
 
-it('steps from Word go on after a remark, in the note as well', () => {
+it('numbered lists from Word continue after a paragraph in between', () => {
   const step = (label: string, text: string) =>
     `<p class=MsoListParagraph style='mso-list:l0 level1 lfo1'><span style='mso-list:Ignore'>${label}</span>${text}</p>`
   const html = `${step('1.', 'a')}${step('2.', 'b')}<p class=MsoNormal>remark</p>${step('3.', 'c')}`
@@ -326,7 +326,7 @@ it('steps from Word go on after a remark, in the note as well', () => {
   expect(startsOf(joined)).toEqual([undefined, 2, undefined, 3])
 })
 
-it('files arrive in order, and the writer is told of the one that was refused', async () => {
+it('inserts files in order, and reports a refused one', async () => {
   vi.spyOn(api.attachments, 'upload').mockImplementation(async (_, { name }) => {
     if (name === 'b.pdf') throw new Error('max 1024 MB')
     const id = name === 'a.png' ? '1' : '2'
@@ -379,7 +379,7 @@ describe('colours', () => {
     expect(color && [color.red, color.green, color.blue, color.alpha]).toEqual(expected)
   })
 
-  it('counts and removes those that one theme swallows', () => {
+  it('counts and removes colours that are unreadable in one theme', () => {
     const html = fontColorToSpan(
       '<font color="#111">a</font><b style="color: white; width: 1px">b</b><i style="color: rgb(60, 60, 60)">c</i>',
     )
@@ -413,7 +413,7 @@ describe('HTML of other programs', () => {
     expect(normalizePastedHtmlForBlocks(html).html).toBe(expected)
   })
 
-  it('is known to come from Word, and takes pictures where it has none', () => {
+  it('is detected as Word HTML, and gets its missing images', () => {
     expect(normalizePastedHtmlForBlocks('<p class=MsoNormal>a<img src="file:///c:/a.png"></p>')).toMatchObject({
       isWordSource: true,
       imageStats: { total: 1, failed: 1 },
@@ -435,7 +435,7 @@ describe('text with pictures from a word processor', () => {
     return found
   }
 
-  it('waits for the server, and then stands where it was pasted', async () => {
+  it('is inserted where it was pasted, after the upload', async () => {
     let count = 0
     vi.spyOn(api.attachments, 'upload').mockImplementation(async () => {
       count += 1
@@ -447,7 +447,7 @@ describe('text with pictures from a word processor', () => {
     expect(editor.state.doc.textContent).toMatch(/^start.*One.*Two.*end$/)
   })
 
-  it('arrives without the server, too', async () => {
+  it('is also inserted if the server is unreachable', async () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {})
     vi.spyOn(api.attachments, 'upload').mockRejectedValue(new Error('away'))
     const { editor } = pasteInto(doc(p()), { rtf, html, text: 'One\nTwo' })
@@ -455,7 +455,7 @@ describe('text with pictures from a word processor', () => {
     expect(images(editor)[0]).toMatch(/^data:image\/png;base64,iVBORw0KGgo/)
   })
 
-  it('is text like any other where no picture can be shown', async () => {
+  it('is pasted as normal text if no image can be displayed', async () => {
     const { editor } = pasteInto(doc(p()), {
       rtf: `{\\rtf1 ${picture('0102')}}`,
       html: '<p>Only text</p>',

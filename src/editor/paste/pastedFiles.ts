@@ -13,7 +13,7 @@ import '../texts'
 
 const noticeShownFor = 8000
 
-/** After a paste: what stands in the text by now is stored anew where the writer could not read it. */
+/** Call after a paste: uploads copies of files that the user can't read, and updates their addresses in the text. */
 export async function keepPastedFiles(session: EditorSession, html: string): Promise<void> {
   const files = session.isGuest() ? [] : findCopiedFiles(html)
   if (files.length === 0 || !session.editor) return
@@ -80,7 +80,7 @@ function movedMedia({ type, attrs }: Node, moved: ReadonlyMap<string, MovedFile>
   }
 }
 
-/** The address on a page is signed and expires; what lies where it did already has its own. */
+/** Finds the new address of a copied file. An original that is readable is changed only if its address is signed. */
 function findMoved(moved: ReadonlyMap<string, MovedFile>, address: unknown): MovedFile | undefined {
   const file = typeof address === 'string' ? moved.get(attachmentIdFromUrl(address) ?? address) : undefined
   return file?.stored || /[?&]sig=/.test(String(address)) ? file : undefined

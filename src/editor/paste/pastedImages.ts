@@ -1,6 +1,6 @@
 import { parseInertHtml } from '@/content/richTextHtml'
 
-/* Web pages load their pictures late, and their HTML names the real address in some other attribute. */
+/* Web pages load images lazily: the real address is in another attribute than `src`. */
 
 export interface PastedImageStats {
   total: number
@@ -54,7 +54,7 @@ export function rescueLazyImages(root: ParentNode): PastedImageStats {
   return stats
 }
 
-/** Our own files need no origin. */
+/** true for absolute addresses and for attachments of our own server. */
 const isWhole = (address: string) => /^(?:(?:https?|data|blob):|\/api\/attachments\/)/i.test(address)
 
 function isPlaceholder(address: string): boolean {
@@ -63,7 +63,7 @@ function isPlaceholder(address: string): boolean {
   return /none\.gif$|\/(?:blank|placeholder|spacer|grey|loading)\.(?:gif|(?:png|svg)(?:\?.*)?)$/i.test(address)
 }
 
-/** Where no other picture is named, a drawing with shapes in it is the picture itself. */
+/** true if an embedded SVG contains shapes: without another address, it is the image itself, not a placeholder. */
 function isDrawing(address: string): boolean {
   const [, encoding = '', data = ''] = /^data:image\/svg\+xml([^,]*),(.*)$/is.exec(address) ?? []
   try {
@@ -103,7 +103,7 @@ function bestOfSet(set: string | null): string | null {
   return best
 }
 
-/** The page that the HTML was copied from, by the first whole address in it. */
+/** Origin of the copied page, guessed from the first absolute address in the HTML. */
 function pageOrigin(root: ParentNode, images: readonly Element[]): string | null {
   const addresses = [...root.querySelectorAll('a[href]')].map((link) => link.getAttribute('href'))
   for (const image of images) {
@@ -123,7 +123,7 @@ function absoluteAddress(address: string, origin: string | null): string {
   return address.startsWith('/') ? origin + address : `${origin}/${address.replace(/^\.\//, '')}`
 }
 
-/** Puts pictures into the images that have none, in order; what is left over is dropped. */
+/** Sets the sources of images without one, in order. Surplus images are removed. */
 export function fillEmptyImageSources(html: string, pictures: readonly string[]): string {
   if (!html || pictures.length === 0) return html
   const body = parseInertHtml(html)

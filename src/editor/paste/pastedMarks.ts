@@ -2,11 +2,11 @@ import { type Selection, TextSelection, type Transaction } from '@tiptap/pm/stat
 import type { EditorView } from '@tiptap/pm/view'
 import { detectPhoneOrUrl } from '../links'
 
-/** `~~struck~~`, `==marked==`, and web addresses: a bracket ends one unless it opened in there. */
+/** `~~struck~~`, `==marked==` and web addresses, which end at an unbalanced closing bracket. */
 const signs =
   /(?<!\S)(~~|==)(?=\S)([^~=]*[^\s~=])\1|https?:\/\/(?:\([^\s()]*\)|[^\s()<>"'`，。！？；：（）【】])*(?:\([^\s()]*\)|[^\s()<>"'`，。！？；：（）【】.,!?;:])/gi
 
-/** What the paste has put in place of the selection gets the marks that typing it would have given. */
+/** Applies the same marks and links to the pasted text as if it had been typed. */
 export function markPastedText(transaction: Transaction, { from, to }: Selection): void {
   const { doc, mapping } = transaction
   const [start, end] = [mapping.map(from, -1), mapping.map(to)]
@@ -30,7 +30,7 @@ export function markPastedText(transaction: Transaction, { from, to }: Selection
   }
 }
 
-/** An address pasted over a text links it; over another address it takes its place. */
+/** An address pasted over selected text turns it into a link; another address is replaced. */
 export function linkSelectedText(view: EditorView, text: string): boolean {
   const { doc, selection, schema, tr } = view.state
   const isAddress = (text: string) => detectPhoneOrUrl(text, false)?.value === text.trim()

@@ -18,7 +18,7 @@ import { openEditor } from '../testEditor'
 const schema = getInlineImageSchema()
 const seeds = stormSeeds(25)
 
-/** In the place of a text, what a model makes of it. */
+/** Replaces a text with a model's answer. */
 function answered(document: RichTextDocument, change = (text: string) => text): RichTextDocument {
   const note = schema.nodeFromJSON(document)
   const { selectedText, contentOf } = readNoteForAssistant(note, 0, note.content.size)
@@ -26,7 +26,7 @@ function answered(document: RichTextDocument, change = (text: string) => text): 
   return new Transform(note).replaceRange(0, note.content.size, answer as Slice).doc.toJSON()
 }
 
-/** From one editor into another. `isOurs`: without its mark, the text is read as that of any page. */
+/** Copies from one editor into another. `isOurs`: false removes our marker, so that it is pasted like any web page. */
 function copied(document: RichTextDocument, isOurs: boolean): RichTextDocument {
   const source = openEditor(document).editor
   const { view } = source
@@ -52,7 +52,7 @@ const roads: Record<string, (document: RichTextDocument) => RichTextDocument> = 
   'by copy and paste': (document) => copied(document, true),
 }
 
-it.each(Object.keys(roads))('nothing is lost or changed %s', (road) => {
+it.each(Object.keys(roads))('nothing is lost or changed: %s', (road) => {
   for (const seed of seeds) {
     const document = schema.nodeFromJSON(randomRichText(seed)).toJSON()
     expect(visibleContentOf(roads[road]?.(document) as RichTextDocument), `seed ${seed}`).toEqual(
@@ -61,12 +61,12 @@ it.each(Object.keys(roads))('nothing is lost or changed %s', (road) => {
   }
 })
 
-it('what is copied from a page says the same', () => {
-  // A single line could pass for code.
+it('content copied from a web page is unchanged', () => {
+  // A single line could be detected as code.
   const edge = Array(3).fill({ type: 'paragraph', content: [{ type: 'text', text: 'edge' }] })
   for (const seed of seeds) {
     const { content = [] } = randomRichText(seed)
-    // Lines of a page become paragraphs, two signs what typing them would have given, and an arrow in a title is unsafe.
+    // Expected differences: lines become paragraphs, typed Markdown is converted, and `>` in a title is escaped.
     const written = JSON.stringify({ type: 'doc', content: [...edge, ...content, ...edge] })
       .replaceAll('{"type":"hardBreak"}', '{"type":"text","text":" "}')
       .replace(/~~x~~|==c==|-->/g, '~')
@@ -75,7 +75,7 @@ it('what is copied from a page says the same', () => {
   }
 })
 
-it('Markdown says the same after it was rich text', () => {
+it('Markdown is unchanged after a conversion to rich text and back', () => {
   for (const seed of seeds) {
     const document = markdownToTiptapJSON(randomMarkdown(seed), schema)
     const again = markdownToTiptapJSON(tiptapJsonToMarkdown(document), schema)
@@ -83,7 +83,7 @@ it('Markdown says the same after it was rich text', () => {
   }
 })
 
-it('a model that changes one word changes nothing else', () => {
+it('if a model changes one word, nothing else changes', () => {
   for (const seed of seeds) {
     const random = randomRichText(seed)
     const lines: RichTextNode[] = []

@@ -2,21 +2,21 @@ import { htmlToMarkdown } from '@/content/htmlToMarkdown'
 import { inlineFormulas } from '@/content/inlineFormula'
 
 /*
- * Pages that show notes have them in the words of a page: our previews and shared pages, and those of others that draw
- * footnotes and code in the same way. What is copied there becomes a note's own again.
+ * Converts HTML copied from rendered notes back to note blocks: from our previews and shared pages, and from other sites
+ * that render footnotes and code in the same way.
  */
 
 const codeHeads = '.code-view > header, .shared-code-toolbar'
 const footnotes = 'section[data-footnotes] li[id], .shared-footnote-def'
 const backLinks = '[data-footnote-backref], .shared-footnote-def-marker'
-/** Besides dollar signs, which also stand before prices. */
+/** Text between dollar signs must also match this to be a formula: it could be prices. */
 const formulaSigns = /\\[a-z]|[\^_][{\da-z]/i
 const displayFormula = /^\s*\$\$([^$]+)\$\$\s*$/
 
-/** Changes the body. */
+/** Modifies `body`. */
 export function readReaderPage(body: HTMLElement): void {
   for (const head of body.querySelectorAll(codeHeads)) head.remove()
-  // Code has the colours of its language, wherever it stands.
+  // Removes the syntax colours of code.
   for (const part of body.querySelectorAll('pre [style]')) part.removeAttribute('style')
   for (const code of body.querySelectorAll('pre')) {
     const isAll = (box: Element | null) => box && box !== body && box.textContent?.trim() === code.textContent?.trim()
@@ -25,7 +25,7 @@ export function readReaderPage(body: HTMLElement): void {
   for (const heading of body.querySelectorAll<HTMLElement>('[id^="shared-heading-"], [data-md-pos]')) {
     heading.style.color = ''
   }
-  // The box says it.
+  // Completed tasks are struck through by style only; the checkbox has the state.
   for (const done of body.querySelectorAll<HTMLElement>('li.task-list-item')) done.style.textDecoration = ''
   for (const link of body.querySelectorAll('a[data-hint]')) link.removeAttribute('title')
   for (const video of body.querySelectorAll<HTMLElement>('figure[data-src]')) readVideo(video)
@@ -33,7 +33,7 @@ export function readReaderPage(body: HTMLElement): void {
   readWrittenFormulas(body)
 }
 
-/** Browsers copy only what is written below a video. */
+/** Restores a video: browsers copy only its caption. */
 function readVideo(figure: HTMLElement): void {
   const video = figure.ownerDocument.createElement('video')
   video.setAttribute('src', figure.dataset.src ?? '')
@@ -64,7 +64,7 @@ function readFootnotes(body: HTMLElement): void {
       reference.setAttribute('data-footnote-ref', identifier)
       reference.setAttribute('data-footnote-identifier', identifier)
     } else if (!link.matches('[data-footnote-jump]') && !isOfThisPage(link)) continue
-    // Its footnote was not copied, and the page's address leads nowhere.
+    // The footnote wasn't copied, so the reference becomes plain text.
     else reference.textContent = link.textContent?.replace(/[[\]]/g, '') ?? ''
     place.replaceWith(reference)
   }
@@ -72,7 +72,7 @@ function readFootnotes(body: HTMLElement): void {
 
 const isOfThisPage = (link: Element) => link.getAttribute('href')?.startsWith(`${location.origin}/`)
 
-/** Our chat, and some pages, show a formula as it is written. */
+/** Converts formulas in source form, as in our chat and on some web pages. */
 function readWrittenFormulas(body: HTMLElement): void {
   const texts: Text[] = []
   const walker = body.ownerDocument.createTreeWalker(body, 4)

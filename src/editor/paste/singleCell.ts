@@ -1,4 +1,4 @@
-/** Of a copied table that is nothing but one cell: its words are for a sentence. */
+/** The only cell of a copied table with a single cell, which is pasted as text; null otherwise. */
 export function findSingleCell(root: Element): Element | null {
   const [table, ...others] = root.querySelectorAll('table')
   const [cell, ...cells] = table?.querySelectorAll('td, th') ?? []

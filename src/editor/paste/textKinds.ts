@@ -1,7 +1,7 @@
-/* What a pasted plain text most likely is. */
+/* Guesses whether pasted plain text is code, Markdown or prose. */
 
 const cjk = /[\u4e00-\u9fff\u3400-\u4dbf\uf900-\ufaff]/g
-/** A highlight of the notes' Markdown is no comparison. */
+/** `==highlight==` in Markdown, which must not count as a comparison in code. */
 const highlight = /(?<!\S)==(?=\S)[^=]*[^\s=]==/g
 
 const codeSigns = [
@@ -12,7 +12,7 @@ const codeSigns = [
   /\w\([^()]*\)\s*[;{]?\s*$/,
 ]
 
-/** Doesn't look far for its end: a text may hold a hundred thousand beginnings. */
+/** The length is limited to avoid quadratic run time in texts with many opening brackets. */
 const linkOrImage = /(?:!\[[^[\]]*\]|(?<!!)\[[^[\]]+\])\(\S{1,2000}?(?:\s+"[^"]{0,2000}")?\)/
 
 const markdownSigns: [pattern: RegExp, points: number][] = [
@@ -33,7 +33,7 @@ export function looksLikeCode(text: string): boolean {
   return points.reduce((sum, count) => sum + count, 0) >= 0.3 * lines.length
 }
 
-/** Sentences, and nothing that only code has. */
+/** true if the text has sentences and no lines that look like code. */
 export function readsAsProse(text: string): boolean {
   const hasSigns = text.split('\n').some((line) => codeSigns.some((sign) => sign.test(line)))
   return !hasSigns && /(?:\p{L}+[ ,]+){3}\p{L}|[\u4e00-\u9fff]{4}/u.test(text)

@@ -5,7 +5,7 @@ import { findNoteLinkMarkup, formatNoteLink, noteLinkRel, parseNoteLink, titleMo
 import { parseInertHtml } from '@/content/richTextHtml'
 import { namingLinks } from '../linkTitles/keepEditedLinkText'
 
-/** The text as HTML, a paragraph for each of several lines, with its note links as links; null when it has none. */
+/** Converts text with note links to HTML, one paragraph per line; null if it has no note links. */
 export function wikiLinksToAnchors(text: string, untitledLabel: string): HTMLElement | null {
   const links = findNoteLinkMarkup(text)
   if (links.length === 0) return null
@@ -41,8 +41,8 @@ export function wikiLinksToAnchors(text: string, untitledLabel: string): HTMLEle
 }
 
 /**
- * The lines of a text as Markdown, into which its note links go back. `shown`: how those read that follow their target,
- * since Markdown doesn't say.
+ * Converts the document to Markdown, with note links in their source form. `shown`: the displayed titles of links with an
+ * automatic title, which the Markdown doesn't contain.
  */
 export function anchorsToWikiLinks(document: Node): { markdown: string; shown: ReadonlyMap<string, string> } {
   const lines: string[] = []
@@ -65,8 +65,8 @@ export function anchorsToWikiLinks(document: Node): { markdown: string; shown: R
 }
 
 /**
- * Pasted links that follow their target have a general name until its title has arrived. One that was changed meanwhile
- * stays as it is.
+ * Replaces the placeholder text of pasted note links with the titles of their targets once these are loaded. Links edited
+ * in the meantime aren't changed.
  */
 export async function nameWikiLinks(view: EditorView, untitledLabel: string): Promise<void> {
   const titles = await readLinkTitles(
@@ -81,7 +81,7 @@ export async function nameWikiLinks(view: EditorView, untitledLabel: string): Pr
     const from = tr.mapping.map(position)
     tr.replaceWith(from, from + node.nodeSize, schema.text(title, node.marks))
   }
-  // What is typed next is no link, as before.
+  // Text typed next still isn't part of the link.
   if (tr.docChanged) view.dispatch(namingLinks(tr).setStoredMarks(storedMarks))
 }
 

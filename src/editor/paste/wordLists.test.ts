@@ -49,7 +49,7 @@ it.each([
   expect(outline(item(1, sign, 'a'))).toBe(`${expected} a </${expected.slice(1, 3)}>`)
 })
 
-it('lists from Word are lists, each with its levels', () => {
+it('converts lists from Word with all their levels', () => {
   const { html } = normalizePastedHtmlForBlocks(
     `<p class=MsoNormal>Before</p>${item(1, '·', 'a')}${item(2, 'o', 'b')}${item(1, '·', 'c')}${item(1, '1.', 'd')}
     <p class=MsoNormal>Between</p>${item(2, '(a)', 'e')}`,
@@ -61,7 +61,7 @@ it('lists from Word are lists, each with its levels', () => {
   )
 })
 
-it('a number that an item of a web page has of its own stays', () => {
+it('keeps explicit item numbers of a web page', () => {
   const list = '<ol><li value="4">a</li><li>b</li><li value="9">c</li><li value="10">d</li></ol>'
   expect(outline(list)).toBe('<ol start="4"> a b </ol><ol start="9"> c d </ol>')
 })

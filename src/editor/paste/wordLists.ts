@@ -1,10 +1,10 @@
 interface Count {
   number: number
-  /** As HTML names letters and Roman numbers. */
+  /** The `type` attribute of `<ol>` for letters and Roman numerals. */
   type?: string
 }
 
-/** Signs that stand for 0 to 9 or more, each by its place. */
+/** Characters for numbers from 0 on; the index is the value. */
 const chineseNumbers = [
   '〇一二三四五六七八九',
   '零壹贰叁肆伍陆柒捌玖',
@@ -16,11 +16,11 @@ const chineseSigns = [...chineseNumbers, ...Object.keys(chineseUnits)].join('').
 const numberSigns = new RegExp(`\\d+(?:st|nd|rd|th)?|[a-z]+|[${chineseSigns}]+`, 'gi')
 
 /**
- * Word copies lists as paragraphs that merely look like items: the bullet or number is text, the level a style of its
- * own. Here they become lists, whose items have the numbers that they had there: after a remark the steps go on.
+ * Converts lists copied from Word to real lists. Word writes them as paragraphs: the bullet or number is text, and the level
+ * is in a `mso-list` style. Items keep their numbers, so that a list continues after a paragraph in between.
  */
 export function buildWordLists(root: Element): void {
-  /** The list being filled, and those it stands in, outermost first. */
+  /** The current list and its parents, outermost first. */
   let lists: { element: Element; level: number }[] = []
   for (const paragraph of root.querySelectorAll('p[style*="mso-list"]')) {
     const level = Number(/mso-list:[^;]*\blevel(\d)/i.exec(paragraph.getAttribute('style') ?? '')?.[1])
@@ -29,7 +29,7 @@ export function buildWordLists(root: Element): void {
     const label = marker?.textContent?.trim() ?? ''
     const counts = readCounts(label)
     const kind = counts.length > 0 ? 'ol' : 'ul'
-    // "Note:" is neither a number nor a bullet, nor are letters that lists don't count in.
+    // A label such as "Note:" is neither a number nor a bullet, and is kept as text.
     if (kind === 'ul' && /\p{L}[\p{L}\p{P}]/u.test(label)) marker?.replaceWith(`${label} `)
     else marker?.remove()
     if (paragraph.previousElementSibling !== lists[0]?.element) lists = []
@@ -59,9 +59,9 @@ function goesOn(list: Element, kind: string, counts: readonly Count[]): boolean 
   )
 }
 
-/** What "5.", "1.5.", "e)", "（五）" and "⑤" may mean, the likeliest first: "i" is one or nine. */
+/** Possible values of labels such as "5.", "1.5.", "e)", "（五）" and "⑤", most likely first: "i" is 1 or 9. */
 function readCounts(label: string): Count[] {
-  // Circled, bracketed and wide signs become plain ones.
+  // Converts circled, bracketed and full-width characters to plain ones.
   const plain = label.normalize('NFKC')
   // In symbol fonts single letters are bullets.
   if (/^[a-z]$/i.test(plain)) return []
@@ -74,7 +74,7 @@ function readCounts(label: string): Count[] {
   return /^[ivx]+$/.test(small) ? [{ number: readRoman(small), type: roman }, ...letters] : letters
 }
 
-/** "二十三" and "二三". */
+/** Parses Chinese numbers such as "二十三" and "二三". */
 function readChinese(sign: string): number {
   let sum = 0
   let number = 0

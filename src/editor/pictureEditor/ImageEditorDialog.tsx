@@ -48,11 +48,11 @@ import '../texts'
 interface ImageEditorDialogProps {
   open: boolean
   src: string
-  /** As the note shows it; what is saved needs none of it any more. */
+  /** Rotation and mirroring set in the note. They are applied to the saved image. */
   transform?: Transform
-  /** Also called when the picture has been saved. */
+  /** Also called after the image was saved. */
   onClose(): void
-  /** Keeps the picture. When that fails the dialog stays, with everything drawn. */
+  /** Saves the image. If it rejects, the dialog stays open with all edits. */
   onSave(picture: Blob): Promise<void>
 }
 
@@ -73,7 +73,7 @@ const tools: readonly { tool: Tool; label: TextIn<'tiptap'>; icon: LucideIcon }[
   { tool: 'crop', label: 'imageEditCrop', icon: Crop },
 ]
 
-/** Turns, cuts and draws over a picture. Neither Escape nor a press beside it ends the work. */
+/** Dialog to rotate, crop and draw on an image. Escape and clicks outside don't close it, to protect the edits. */
 export function ImageEditorDialog({ open, ...rest }: ImageEditorDialogProps) {
   return open && <OpenDialog key={rest.src} {...rest} />
 }
@@ -355,7 +355,7 @@ function ImageEditorToolButton({ icon: Icon, label, active, ...rest }: ToolButto
 
 type EditorError = 'imageEditLoadFailed' | 'imageEditSvgUnsupported' | 'imageEditRenderFailed'
 
-/** The picture's pixels, for as long as the dialog is open. */
+/** Loads the image, and releases its memory when the dialog closes. */
 function useComposition(src: string, transform: Transform | undefined) {
   const [composition, setComposition] = useState<Composition | null>(null)
   const [type, setType] = useState<EditableImage['type']>('image/png')

@@ -6,13 +6,13 @@ import { useRichTextEditor } from '../editorContext'
 
 const ImageEditorDialog = lazyDialog(async () => (await import('./ImageEditorDialog')).ImageEditorDialog)
 
-/** The picture editor over the note, while one of its pictures is being edited. */
+/** Shows the image editor while an image of the note is being edited. */
 export function PictureEditor() {
   const { session, note } = useRichTextEditor()
   const { pictureEdit, anchors } = session
   const edit = useObservableValue(pictureEdit)
-  // The picture belongs to the note it stands in.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another note ends it
+  // Closes when another note is shown: the image belongs to the previous one.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when the note changes
   useEffect(() => () => pictureEdit.set(null), [pictureEdit, note.id])
   useEffect(() => () => anchors.release(edit?.anchor ?? null), [anchors, edit])
   if (!edit) return null

@@ -9,7 +9,7 @@ import { linesAsShown } from './writtenLines'
 import '../texts'
 
 export interface TextBoxHandle {
-  /** false: nothing was written. */
+  /** Applies the text. Returns false if it is empty. */
   finish(): boolean
 }
 
@@ -18,9 +18,9 @@ interface TextBoxProps {
   point: Point
   picture: { width: number; height: number }
   pens: Pens
-  /** How much larger than its place the picture is seen. */
+  /** Zoom factor of the displayed image. */
   zoom: number
-  /** The words in the lines that the box shows, and where on the screen they begin. */
+  /** Called with the text, with line breaks as displayed, and its viewport position. */
   onDone(text: string, at: { clientX: number; clientY: number }): void
   onClose(): void
 }
@@ -28,13 +28,13 @@ interface TextBoxProps {
 const maxWidth = 320
 const lineHeight = 1.2
 
-/** Takes the words for a place of the picture, as large as they will be. It never reaches over the picture's edge. */
+/** Text field on the image, in the final font size. It is kept within the image. */
 export function TextBox({ ref, point, picture, pens, zoom, onDone, onClose }: TextBoxProps) {
   const { t } = useTranslation()
   const [text, setText] = useState('')
   const panel = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
-  // The press that opened the box would take the focus away again.
+  // Delayed: the click that opened the box would remove the focus again.
   useEffect(() => {
     const frame = requestAnimationFrame(() => field.current?.focus())
     return () => cancelAnimationFrame(frame)

@@ -29,7 +29,7 @@ const lineWidths = [3, 6, 10] as const
 const mosaicWidths = [24, 36, 52] as const
 const fontSizes = [24, 36, 52] as const
 
-/** What the chosen tool draws with. */
+/** Options of the selected tool, such as colour and line width. */
 export function ToolOptions({ tool, pens, onChange, hasCrop, onApplyCrop, onDropCrop }: ToolOptionsProps) {
   const { t } = useTranslation()
   if (tool === 'crop') {

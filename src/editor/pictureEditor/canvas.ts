@@ -1,7 +1,7 @@
 import type { Point } from '@/ui/pictureGestures'
 import { cropWithin, type EditOperation, type MosaicOperation } from './operations'
 
-/* Pictures as pixels. A canvas of the largest size takes 64 MB, so each goes as soon as the next is there. */
+/* Image operations on canvases. The largest canvas takes 64 MB, so each is released as soon as it is replaced. */
 
 export interface Transform {
   rotate?: 0 | 90 | 180 | 270
@@ -10,17 +10,17 @@ export interface Transform {
 }
 
 export interface Composition {
-  /** The picture after these operations. One more than before is drawn onto what is there. */
+  /** Returns the image after these operations. New operations are drawn on the existing canvas. */
   show(operations: readonly EditOperation[]): HTMLCanvasElement
   release(): void
 }
 
 const maxCanvasEdge = 4096
 const jpegQuality = 0.92
-/** What an operation covers with is the same at every drawing: the picture before it never changes. */
+/** Cached mosaics: the image below an operation never changes. */
 const mosaics = new WeakMap<MosaicOperation, HTMLCanvasElement>()
 
-/** Gives the memory back at once: phones run out of it before the browser cleans up. */
+/** Frees the memory at once: phones run out of memory before garbage collection. */
 export function releaseCanvas(canvas: HTMLCanvasElement | null | undefined): void {
   if (canvas) Object.assign(canvas, { width: 0, height: 0 })
 }
@@ -84,7 +84,7 @@ function createSizedCanvas(width: number, height: number): HTMLCanvasElement {
   return canvas
 }
 
-/** Shows what is being drawn, in the screen's own resolution, without touching the picture. */
+/** Draws the current draft on the overlay in screen resolution. The image isn't changed. */
 export function redrawOverlayCanvas(
   picture: HTMLCanvasElement,
   overlay: HTMLCanvasElement,
@@ -102,7 +102,7 @@ export function redrawOverlayCanvas(
   drawEditOperation(context, draft, picture)
 }
 
-/** `source` is the picture so far, which a mosaic is made of. */
+/** `source`: the image before this operation, needed for a mosaic. */
 function drawEditOperation(
   context: CanvasRenderingContext2D,
   operation: EditOperation,
@@ -150,7 +150,7 @@ function clipToStrokePath(context: CanvasRenderingContext2D, points: readonly Po
     if (!next) return
     const length = Math.hypot(next.x - point.x, next.y - point.y) || 1
     const across = { x: (-(next.y - point.y) / length) * radius, y: ((next.x - point.x) / length) * radius }
-    // The way round of the circles, or the common parts would count as outside.
+    // Same direction as the circles: otherwise overlapping parts would count as outside.
     path.moveTo(point.x - across.x, point.y - across.y)
     path.lineTo(next.x - across.x, next.y - across.y)
     path.lineTo(next.x + across.x, next.y + across.y)
@@ -201,7 +201,7 @@ function drawPenStroke(context: CanvasRenderingContext2D, points: readonly Point
   context.beginPath()
   context.moveTo(first.x, first.y)
   for (const { x, y } of points.slice(1)) context.lineTo(x, y)
-  // A line without length draws nothing, a tap should leave a dot.
+  // A line of length 0 isn't drawn, but a tap should draw a dot.
   if (points.length === 1) context.lineTo(first.x + 0.01, first.y + 0.01)
   context.stroke()
 }
@@ -220,7 +220,7 @@ export function createComposition(image: HTMLCanvasElement): Composition {
       const added = operations.slice(drawn.length)
       const goesOn = before && drawn.every((operation, index) => operation === operations[index])
       if (!goesOn) release()
-      // A failure in between must not leave half a picture behind.
+      // After an error, the partly drawn canvas must not be used again.
       canvas = null
       canvas = goesOn ? added.reduce(applyEditOperation, before) : composeEditedImage({ image, operations })
       drawn = operations
@@ -229,7 +229,7 @@ export function createComposition(image: HTMLCanvasElement): Composition {
   }
 }
 
-/** Draws onto the canvas, or gives one of another shape in its place. */
+/** Draws on the canvas, or returns a new one if the operation changes its size. */
 function applyEditOperation(canvas: HTMLCanvasElement, operation: EditOperation): HTMLCanvasElement {
   let next: HTMLCanvasElement
   if (operation.kind === 'rotate' || operation.kind === 'flip') {
@@ -256,7 +256,7 @@ interface EditedImage {
   maxEdge?: number
 }
 
-/** Plays all operations back, from the picture itself. */
+/** Applies all operations to the original image. */
 function composeEditedImage({ image, operations, maxEdge = maxCanvasEdge }: EditedImage): HTMLCanvasElement {
   return operations.reduce(applyEditOperation, renderTransformedImage({ image, maxEdge }))
 }

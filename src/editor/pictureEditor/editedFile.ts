@@ -1,4 +1,4 @@
-/** An SVG picture is drawn anew at every size: there are no pixels to edit. */
+/** SVG images can't be edited: they have no pixels. */
 export function isSvgImageSource(src: string): boolean {
   const address = src.trim().toLowerCase()
   return address.startsWith('data:image/svg+xml') || /^[^?#]*\.svg(?:[?#]|$)/.test(address)

@@ -4,13 +4,13 @@ import { dataUrlToBlob } from '../commands/downloads'
 import { renderTransformedImage, type Transform } from './canvas'
 
 export interface EditableImage {
-  /** Not larger than can be edited. */
+  /** The image, scaled down to the maximum size for editing. */
   canvas: HTMLCanvasElement
-  /** As which the picture is saved again: a photo as PNG would be ten times as large. */
+  /** File type for saving. Photos stay JPEG: as PNG they would be ten times as large. */
   type: 'image/jpeg' | 'image/png'
 }
 
-/** The picture's pixels, turned as the note shows it. Fails with "IMAGE_LOAD_FAILED" or "SVG_UNSUPPORTED". */
+/** Loads the image and applies `transform`. Rejects with "IMAGE_LOAD_FAILED" or "SVG_UNSUPPORTED". */
 export async function loadEditableImage(src: string, transform: Transform = {}): Promise<EditableImage> {
   const blob = await fetchPicture(src).catch((error: unknown) => {
     throw new Error('IMAGE_LOAD_FAILED', { cause: error })
@@ -19,7 +19,7 @@ export async function loadEditableImage(src: string, transform: Transform = {}):
   const address = URL.createObjectURL(blob)
   const image = new Image()
   try {
-    // An element rather than a bitmap: browsers decode a large photo straight to the size it is drawn in.
+    // An `<img>` instead of an `ImageBitmap`: browsers decode a large photo directly at the size it is drawn.
     await new Promise((resolve, reject) => {
       image.onload = resolve
       image.onerror = () => reject(new Error('IMAGE_LOAD_FAILED'))
@@ -33,7 +33,7 @@ export async function loadEditableImage(src: string, transform: Transform = {}):
   }
 }
 
-/** By its first bytes: names and declared types may be wrong. */
+/** Checks the first bytes: file names and declared types may be wrong. */
 async function isJpeg(blob: Blob): Promise<boolean> {
   const [first, second] = new Uint8Array(await blob.slice(0, 2).arrayBuffer())
   return first === 0xff && second === 0xd8

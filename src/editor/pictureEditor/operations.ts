@@ -2,8 +2,8 @@ import { clamp } from '@/lib/clamp'
 import { distance, type Point } from '@/ui/pictureGestures'
 
 /*
- * What was done to a picture, as a list that is played back from the picture's own pixels. Points and lengths are those
- * of the picture at that moment, after all turns and cuts before.
+ * The edits of an image, as a list of operations that are applied to the original. Coordinates and lengths are in pixels of
+ * the image after all previous operations.
  */
 
 export interface Rect extends Point {
@@ -35,12 +35,12 @@ export type EditOperation =
   | ShapeOperation
   | { kind: 'text'; point: Point; text: string; color: string; fontSize: number }
 
-/** What is drawn with the pointer held down. */
+/** An operation drawn by dragging the pointer. */
 export type DraftOperation = Extract<EditOperation, { lineWidth: number }>
 
 interface EditHistory {
   readonly operations: EditOperation[]
-  /** The last to be undone comes last. */
+  /** Undone operations, most recently undone last. */
   readonly redoStack: EditOperation[]
 }
 
@@ -72,7 +72,7 @@ export function createDraftOperation(
   return { kind, points: [point], lineWidth: mosaicWidth, blockSize: Math.max(8, Math.round(mosaicWidth / 3)) }
 }
 
-/** Changes the draft itself: a stroke may have thousands of points. */
+/** Modifies the draft in place: a stroke may have thousands of points. */
 export function extendDraftOperation(draft: DraftOperation, point: Point): DraftOperation {
   if (!('points' in draft)) draft.end = point
   else if (distance(draft.points.at(-1) ?? point, point) >= 0.5) draft.points.push(point)
@@ -88,7 +88,7 @@ interface Size {
   height: number
 }
 
-/** null: too small to mean a part of the picture. */
+/** Returns null if the rectangle is smaller than `minimum` pixels. */
 export function normalizeCropRect(a: Point, b: Point, { width, height }: Size, minimum = 2): Rect | null {
   const x = clamp(Math.min(a.x, b.x), 0, width)
   const y = clamp(Math.min(a.y, b.y), 0, height)
@@ -97,7 +97,7 @@ export function normalizeCropRect(a: Point, b: Point, { width, height }: Size, m
   return right - x < minimum || bottom - y < minimum ? null : { x, y, width: right - x, height: bottom - y }
 }
 
-/** The part of the rectangle that the picture has. */
+/** Clips the rectangle to the image. */
 export function cropWithin({ x, y, width, height }: Rect, picture: Size): Rect {
   const left = clamp(x, 0, picture.width)
   const top = clamp(y, 0, picture.height)
@@ -111,7 +111,7 @@ export function cropWithin({ x, y, width, height }: Rect, picture: Size): Rect {
 
 type Shown = Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>
 
-/** Where on the picture the pointer is. */
+/** Converts viewport coordinates to image pixels. */
 export function pointerToCanvasPoint(
   { clientX, clientY }: { clientX: number; clientY: number },
   shown: Shown,
@@ -123,7 +123,7 @@ export function pointerToCanvasPoint(
   }
 }
 
-/** Widths are chosen as they look on the screen. */
+/** Converts a length in screen pixels to image pixels. */
 export function screenToCanvasLength(length: number, { width, height }: Size, shown: Shown): number {
   return length * Math.max(shown.width ? width / shown.width : 1, shown.height ? height / shown.height : 1)
 }

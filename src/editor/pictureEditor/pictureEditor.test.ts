@@ -26,7 +26,7 @@ const pictures = ({ state }: Editor) => {
   return found.join(' ')
 }
 
-describe('another picture in a picture’s place', () => {
+describe('replacing an image', () => {
   const begin = () => {
     const { editor, session } = openEditor(doc(p('text'), picture('/a'), picture('/b')))
     editor.commands.setNodeSelection(7)
@@ -63,7 +63,7 @@ describe('another picture in a picture’s place', () => {
   })
 })
 
-it('operations are taken back and done again, until something new is drawn', () => {
+it('operations can be undone and redone until something new is drawn', () => {
   const turn: EditOperation = { kind: 'rotate', degrees: 90 }
   const flip: EditOperation = { kind: 'flip', axis: 'vertical' }
   let history = [turn, turn, flip].reduce(pushEditOperation, createEditHistory())
@@ -73,7 +73,7 @@ it('operations are taken back and done again, until something new is drawn', () 
   expect(pushEditOperation(history, flip).redoStack).toEqual([])
 })
 
-it('what is chosen on the screen is reckoned in the picture’s pixels', () => {
+it('screen coordinates are converted to image pixels', () => {
   const canvas = { width: 2000, height: 1000 }
   const shown = { left: 10, top: 20, width: 1000, height: 500 }
   expect(pointerToCanvasPoint({ clientX: 260, clientY: 2000 }, shown, canvas)).toEqual({ x: 500, y: 1000 })
@@ -89,7 +89,7 @@ it('what is chosen on the screen is reckoned in the picture’s pixels', () => {
   expect(cropWithin({ x: 1999, y: 0, width: 0, height: 9999 }, canvas)).toMatchObject({ width: 1, height: 1000 })
 })
 
-it('the edited picture is a file of its own name and kind; SVG is left out', () => {
+it('the edited image keeps name and type of its file; SVG is not supported', () => {
   const png = new Blob([''], { type: 'image/png' })
   expect(toEditedImageFile(png, ' photo.jpeg ').name).toBe('photo.png')
   expect(toEditedImageFile(png, '').name).toMatch(/^edited-image-\d+\.png$/)

@@ -16,14 +16,14 @@ export type Tool = DraftOperation['kind'] | 'text' | 'crop'
 
 export interface Pens {
   color: string
-  /** In pixels of the screen, as all widths here. */
+  /** In screen pixels, like all lengths here. */
   thickness: number
   mosaicWidth: number
   fontSize: number
 }
 
 interface Drawing {
-  /** Holds the picture, whose size on the screen is its own. */
+  /** The element that contains the image, with the same displayed size. */
   stage: RefObject<HTMLElement | null>
   overlay: RefObject<HTMLCanvasElement | null>
   picture(): HTMLCanvasElement | null
@@ -31,13 +31,13 @@ interface Drawing {
   pens: Pens
   isBusy: boolean
   onDraw(operation: DraftOperation): void
-  /** Puts the words that are being written onto the picture. false: there are none. */
+  /** Applies the text being typed to the image. Returns false if there is none. */
   finishText(): boolean
 }
 
 const zoomBounds = { smallest: 0.5, largest: 4 }
 
-/** The pointer on the picture: one draws, two fingers zoom and move what is seen. */
+/** Pointer handling on the image: one pointer draws, two fingers zoom and pan. */
 export function useDrawing({ stage, overlay, picture, tool, pens, isBusy, onDraw, finishText }: Drawing) {
   const [view, setView] = useState<PictureView>(wholePicture)
   const [isDrawing, setDrawing] = useState(false)
@@ -69,7 +69,7 @@ export function useDrawing({ stage, overlay, picture, tool, pens, isBusy, onDraw
     redraw()
   }, [redraw])
 
-  /** Ends what is under way, without a trace. */
+  /** Cancels the current drawing or text without changing the image. */
   const cancelDraft = useCallback(() => {
     cancelDrawing()
     setTextAt(null)
@@ -103,7 +103,7 @@ export function useDrawing({ stage, overlay, picture, tool, pens, isBusy, onDraw
     event.preventDefault()
     const point = pointOf(event, canvas)
     if (tool === 'text') {
-      // A press beside the words ends them.
+      // A click outside the text box applies its text.
       if (!finishText()) setTextAt(point)
       return
     }

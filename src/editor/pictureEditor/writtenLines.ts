@@ -14,7 +14,7 @@ const looks = [
   'borderStyle',
 ] as const
 
-/** The text of a field, broken where the field breaks it. Nobody can be asked for that but a copy that has elements. */
+/** The text of a field, split where it wraps. A textarea doesn't expose its line breaks, so a copy in a `div` is measured. */
 export function linesAsShown(field: HTMLTextAreaElement): string[] {
   const copy = document.createElement('div')
   const style = getComputedStyle(field)
@@ -35,7 +35,7 @@ export function linesAsShown(field: HTMLTextAreaElement): string[] {
     const parts: string[] = []
     let from = 0
     for (let at = 1; text && at < line.length; at += 1) {
-      // A blank at the line's end hangs over it.
+      // White space at the end of a line doesn't wrap.
       if (/\s/.test(line.charAt(at)) || topOf(text, start + at) <= topOf(text, start + from) + 1) continue
       parts.push(line.slice(from, at).trimEnd())
       from = at

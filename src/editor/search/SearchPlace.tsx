@@ -10,7 +10,7 @@ import { SearchReplacePanel } from './SearchReplacePanel'
 import { followSearchKey } from './searchKey'
 import '../texts'
 
-/** The button in the toolbar. A phone's narrow rows leave it to the note's menu. */
+/** Toolbar button of the search. On phones, the search is in the note's menu instead. */
 export function SearchButton() {
   const { t } = useTranslation()
   const { isPhone, session } = useRichTextEditor()
@@ -27,7 +27,7 @@ export function SearchButton() {
   )
 }
 
-/** Under the toolbars, over the text's upper right corner; on a phone above the text, which it would hide. */
+/** The search panel: over the top right corner of the text, on phones above the text. */
 export function SearchPlace() {
   const { editor, session, editable } = useRichTextEditor()
   const { isSearching } = session

@@ -8,7 +8,7 @@ import { doc, type openEditor, p, select, testNote } from '../testEditor'
 
 beforeEach(async () => {
   await changeLanguage('en')
-  // There is no layout here.
+  // jsdom has no layout.
   Element.prototype.scrollIntoView = () => {}
   Element.prototype.checkVisibility = () => true
 })
@@ -25,7 +25,7 @@ function open(editable: boolean) {
 
 const field = () => screen.queryByRole<HTMLInputElement>('textbox', { name: 'Find' })
 
-it('searches for the selected words, and leaves the Enter that ends a composed word to that word', () => {
+it('searches for the selected text, and ignores Enter that ends an IME composition', () => {
   const editor = open(true)
   act(() => {
     editor.view.dom.focus()
@@ -49,18 +49,18 @@ it('searches for the selected words, and leaves the Enter that ends a composed w
   expect(document.querySelector('.search-match')).toBeNull()
 })
 
-it('shows typed words from the caret on, and gives the text back where the search has led', () => {
+it('finds the first match after the caret, and places the caret there when it closes', () => {
   const editor = open(true)
   const enter = () => fireEvent.keyDown(field() as HTMLElement, { key: 'Enter' })
   act(() => void editor.commands.setTextSelection(10))
-  // A button beside the text was pressed last.
+  // The focus is on a button next to the text.
   act(() => editor.view.dom.blur())
   fireEvent.keyDown(document.body, { key: 'f', ctrlKey: true })
   fireEvent.change(field() as HTMLElement, { target: { value: 'word' } })
   screen.getByText('2/3')
   fireEvent.keyDown(field() as HTMLElement, { key: 'F3' })
   screen.getByText('3/3')
-  // Whoever has gone on in the text closes the search from there.
+  // The search is closed while the caret is in the text.
   act(() => {
     editor.view.dom.focus()
     editor.commands.setTextSelection(2)
@@ -68,7 +68,7 @@ it('shows typed words from the caret on, and gives the text back where the searc
   fireEvent.keyDown(editor.view.dom, { key: 'Escape' })
   expect([field(), editor.state.selection.from]).toEqual([null, 2])
 
-  // The words of last time: nothing of them has been shown yet.
+  // The previous query: none of its matches has been shown yet.
   act(() => void editor.commands.setTextSelection(1))
   act(() => announce('sorna:open-search'))
   enter()
@@ -89,7 +89,7 @@ it('only finds in a note that can’t be edited', () => {
   fireEvent.change(field() as HTMLElement, { target: { value: 'two' } })
   screen.getByText('1/1')
   expect(screen.queryByRole('button', { name: /Replace/ })).toBeNull()
-  // There, keys scroll.
+  // In a read-only note, keys scroll the text.
   fireEvent.click(screen.getByRole('button', { name: 'Close (Esc)' }))
   expect(document.activeElement).toBe(editor.view.dom)
 })

@@ -18,7 +18,7 @@ import '../texts'
 
 interface SearchReplacePanelProps {
   open: boolean
-  /** Counts the requests to search: each brings the selected words and the keyboard into the field. */
+  /** Counts search requests. Each one focuses the field and copies the selected text into it. */
   asked?: number
   onClose(): void
   editable?: boolean
@@ -30,7 +30,7 @@ const switches = [
   ['useRegex', Regex],
 ] as const
 
-/** Finds and replaces in the note. What was searched last stands in the field again at the next opening. */
+/** Find and replace in the note. The last query is kept for the next opening. */
 export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }: SearchReplacePanelProps) {
   const { t } = useTranslation()
   const { editor } = useRichTextEditor()
@@ -43,14 +43,14 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
   const isWriting = useEditorSelector(({ isFocused }) => isFocused)
   const field = useRef<HTMLInputElement>(null)
   const scrolling = useRef(0)
-  /** The reader has been led to the active match. */
+  /** The view was scrolled to the active match. */
   const hasMoved = useRef(false)
-  /** Half a word is no word: the text would jump to whatever begins like its keys. */
+  /** An IME composition is active: searching for its unfinished text would scroll to wrong matches. */
   const isWordOpen = useRef(false)
-  /** The caret, later the place found last: words being typed are sought from there on. */
+  /** Start of the search: the caret, later the last match. */
   const start = useRef(0)
 
-  /** The writer goes on where the search has led. */
+  /** Places the caret at the active match. */
   const putCaret = () => {
     const { matches, activeIndex } = readSearch(editor.state)
     const match = hasMoved.current && matches[activeIndex]
@@ -99,7 +99,7 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
     if (hasMoved.current && !isWordOpen.current) showActive()
   })
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other words are sought anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: searches again when the query or options change
   useEffect(() => {
     if (open) seek()
   }, [editor, open, query, options])
@@ -113,7 +113,7 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
 
   if (!open) return null
 
-  /** Not right after the search has opened with the words of last time. */
+  /** false if the search was just opened with the previous query and no match was shown yet. */
   const isActiveSeen = () => {
     const { matches, activeIndex } = readSearch(editor.state)
     const { empty, from } = editor.state.selection
@@ -146,14 +146,14 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
     keepKeyboard()
   }
 
-  /** Where nothing is left to replace, the button that was pressed can't hold it any longer. */
+  /** Focuses the field when no match is left: the pressed button becomes disabled and loses the focus. */
   const keepKeyboard = () => {
     const isInField = document.activeElement instanceof HTMLInputElement
     if (!isInField && readSearch(editor.state).matches.length === 0) field.current?.focus()
   }
 
   const onEnter = (answer: (event: KeyboardEvent) => void) => (event: KeyboardEvent) => {
-    // The Enter that ends a composed word belongs to that word.
+    // Ignores Enter that ends an IME composition.
     if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
     event.preventDefault()
     answer(event)

@@ -6,7 +6,7 @@ import { ReplaceTextsStep } from './replaceTextsStep'
 import type { SearchMatch } from './searchMatches'
 import { readSearch, type SearchMeta, searchReplaceKey } from './searchReplace'
 
-/** Says what the search has to know; false when the document refuses. */
+/** Updates the search state. Returns false if the dispatch fails. */
 export function dispatchSearch(editor: Editor, meta: SearchMeta): boolean {
   try {
     editor.view.dispatch(editor.state.tr.setMeta(searchReplaceKey, meta))
@@ -17,25 +17,25 @@ export function dispatchSearch(editor: Editor, meta: SearchMeta): boolean {
   }
 }
 
-/** Replaces the active match; the next one is active then. */
+/** Replaces the active match and activates the next one. */
 export function replaceMatch(editor: Editor, replacement: string): void {
   if (!isEditorWritable(editor)) return
   const { matches, activeIndex } = readSearch(editor.state)
   const match = matches[activeIndex]
   if (!match) return
   put(editor, [match], replacement)
-  // Behind the replacement, which may spell what is searched itself.
+  // Continues after the replacement, which may contain the query itself.
   activateFrom(editor, match.from + replacement.length)
 }
 
-/** The first match from there on becomes the active one; after the last match comes the first. */
+/** Activates the first match at or after the position; wraps around to the first match. */
 export function activateFrom(editor: Editor, position: number): void {
   const { matches, activeIndex } = readSearch(editor.state)
   const next = matches.findIndex(({ from }) => from >= position)
   if (matches.length > 0 && next !== activeIndex) dispatchSearch(editor, { activeIndex: Math.max(0, next) })
 }
 
-/** In one step to undo. Gives the number of matches replaced. */
+/** Replaces all matches in one undo step. Returns their number. */
 export function replaceAllMatches(editor: Editor, replacement: string): number {
   const { matches } = readSearch(editor.state)
   if (!isEditorWritable(editor) || matches.length === 0) return 0
@@ -43,13 +43,13 @@ export function replaceAllMatches(editor: Editor, replacement: string): number {
   return matches.length
 }
 
-/** As plain text in the format of what it replaces. */
+/** Inserts plain text with the marks of the replaced text. */
 function put({ state, view }: Editor, matches: readonly SearchMatch[], text: string): void {
   const replacements = matches.map(({ from, to }) => {
     const marks = state.doc.nodeAt(from)?.marks
     return { from, to, content: text ? Fragment.from(state.schema.text(text, marks)) : Fragment.empty }
   })
   const { tr } = state
-  // Looking for new links in thousands of places takes seconds.
+  // Autolinking thousands of replacements would take seconds.
   view.dispatch(closeHistory(tr.step(new ReplaceTextsStep(replacements)).setMeta('preventAutolink', true)))
 }

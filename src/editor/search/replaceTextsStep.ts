@@ -2,7 +2,7 @@ import { Fragment, type Node } from '@tiptap/pm/model'
 import { type Mappable, Step, StepMap, StepResult } from '@tiptap/pm/transform'
 import { findLaterInsertions } from '../laterInsertions'
 
-/** Words of one text node, and what stands there instead. */
+/** A range within one text node, with its replacement. */
 interface TextReplacement {
   from: number
   to: number
@@ -10,11 +10,11 @@ interface TextReplacement {
 }
 
 /**
- * Replaces many words at once: a step for each would copy the document's list of blocks every time, and thousands of them
- * take seconds. Carets and other places between the words stay where they are.
+ * Replaces many texts in one step. A step for each would copy the document's list of blocks every time, which takes seconds
+ * for thousands of matches. Positions between the replaced texts are mapped correctly.
  */
 export class ReplaceTextsStep extends Step {
-  /** In the document's order. */
+  /** `replacements`: in document order. */
   constructor(private readonly replacements: readonly TextReplacement[]) {
     super()
   }
@@ -64,7 +64,7 @@ export class ReplaceTextsStep extends Step {
     const written = findLaterInsertions(mapping)
     const moved = this.replacements.flatMap(({ from, to, content }) => {
       const [start, end] = [mapping.mapResult(from, 1), mapping.mapResult(to, -1)]
-      // Where others have written in it since, it stays as they have left it.
+      // Text that others have changed since isn't replaced.
       const isTheirs = written.some((each) => each.from < end.pos && each.to > start.pos)
       return start.deletedAcross || end.deletedAcross || start.pos > end.pos || isTheirs
         ? []

@@ -2,7 +2,7 @@ import type { EditorView } from '@tiptap/pm/view'
 import { clamp } from '@/lib/clamp'
 import type { SearchMatch } from './searchMatches'
 
-/** Brings a match to the middle of what scrolls around it. Gives the new scroll position; null when nothing does. */
+/** Scrolls a match to the middle of its scroll container. Returns the new scroll position; null without a container. */
 export function scrollMatchIntoView(
   view: EditorView,
   match: SearchMatch,
@@ -20,7 +20,7 @@ export function scrollMatchIntoView(
     container.scrollTo({ top, behavior })
     return top
   } catch {
-    return null // a place that isn't drawn
+    return null // the position isn't rendered
   }
 }
 

@@ -41,8 +41,8 @@ it.each([
   expect(search(editor, query, options)).toEqual(expected)
 })
 
-describe('while it is searched', () => {
-  it('follows every edit, and marks exactly what a search of the whole note would', () => {
+describe('editing during a search', () => {
+  it('updates the matches after every edit, with the same result as a full search', () => {
     const { editor } = openEditor(doc(p('one two'), p('two two'), p('three'), p('two')))
     search(editor, 'two')
     dispatchSearch(editor, { activeIndex: 2 })
@@ -68,7 +68,7 @@ describe('while it is searched', () => {
     }
   })
 
-  it('the active match stays so wherever it moves, and when it is gone the next one follows', () => {
+  it('keeps the active match when it moves, and activates the next one when it is deleted', () => {
     const { editor } = openEditor(doc(p('two'), p('a two, b two, c two'), p('two')))
     search(editor, 'two')
     dispatchSearch(editor, { activeIndex: 2 })
@@ -77,7 +77,7 @@ describe('while it is searched', () => {
       const place = view.dom.querySelector('.search-match-active')
       return `${place?.previousSibling?.textContent}|${marked(editor).indexOf('two!')}`
     }
-    // Somebody else writes on both sides of it, also in its own line.
+    // Another user edits before and after it, also in the same line.
     const end = view.state.doc.content.size - 1
     view.dispatch(view.state.tr.insertText(' two', end).insertText('two, ', 6).insertText('two two ', 1))
     expect(around()).toBe(', b |5')
@@ -86,7 +86,7 @@ describe('while it is searched', () => {
     expect(around()).toBe(', c |5')
   })
 
-  it('a long note has all matches, of which the active one is marked, and replaces all', () => {
+  it('finds and replaces all matches of a long note, but highlights only the active one', () => {
     escalateEditorRuntime('lightweight-edit')
     const { editor } = openEditor(doc(...Array.from({ length: 80 }, () => p('no no no no no no no no no no'))))
     expect(search(editor, 'no')).toHaveLength(800)
@@ -97,7 +97,7 @@ describe('while it is searched', () => {
 })
 
 describe('replacing', () => {
-  it('puts exactly these characters in the format of the old ones, and one undo takes all of it back', () => {
+  it('inserts the exact text with the old formatting, and one undo restores everything', () => {
     const mixed = { type: 'paragraph', content: [text('a & b', 'bold'), text(' and '), text('a & b', 'italic')] }
     const { editor } = openEditor(doc(mixed, p('a & b')))
     const before = outline(editor)
@@ -108,7 +108,7 @@ describe('replacing', () => {
     expect(outline(editor)).toBe(before)
   })
 
-  it('goes on behind each replacement, and round at the end; nothing as the replacement deletes', () => {
+  it('continues after each replacement and wraps around; an empty replacement deletes', () => {
     const { editor } = openEditor(doc(p('a a'), p('a')))
     search(editor, 'a')
     dispatchSearch(editor, { activeIndex: 1 })
@@ -119,7 +119,7 @@ describe('replacing', () => {
     expect(outline(editor)).toBe('paragraph(" "), paragraph')
   })
 
-  it('leaves a place alone that has come to spell something else', () => {
+  it('does not replace a match that was changed in the meantime', () => {
     const { editor } = openEditor(doc(p('word one'), p('word two')))
     escalateEditorRuntime('lightweight-edit')
     search(editor, 'word')

@@ -1,6 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 
-/* Finding a text in a document. A match lies inside one text node: half of a bold word isn't part of it. */
+/* Text search in a document. Matches are found only within one text node: a partly bold word isn't found. */
 
 export interface SearchMatch {
   from: number
@@ -8,7 +8,7 @@ export interface SearchMatch {
 }
 
 export interface SearchOptions {
-  /** Empty: nothing is searched. */
+  /** Empty: no search. */
   query: string
   caseSensitive: boolean
   wholeWord: boolean
@@ -17,14 +17,14 @@ export interface SearchOptions {
 
 export const escapeForExpression = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
 
-/** null without a query, and for a pattern that is none. */
+/** Returns null without a query, and for an invalid pattern. */
 export function buildSearchExpression({ query, caseSensitive, wholeWord, useRegex }: SearchOptions): RegExp | null {
   if (!query) return null
   const pattern = useRegex ? query : escapeForExpression(query)
   try {
     return new RegExp(wholeWord ? `\\b(?:${pattern})\\b` : pattern, caseSensitive ? 'g' : 'gi')
   } catch {
-    return null // the search bar says so
+    return null // the search panel shows the error
   }
 }
 
@@ -46,12 +46,12 @@ export function findSearchMatches(
   return matches
 }
 
-/** The text blocks in which two versions of a document differ, in the positions of each; null when they don't. */
+/** The range of text blocks that differ between two documents, in positions of each; null if they are equal. */
 export function changedBlocks(before: Node, after: Node): { old: SearchMatch; now: SearchMatch } | null {
   const start = before.content.findDiffStart(after.content)
   const end = before.content.findDiffEnd(after.content)
   if (start === null || !end) return null
-  // In "aa" made of "a", both ends claim the same letter.
+  // If "a" becomes "aa", both diffs include the same letter, so the ranges overlap.
   const overlap = Math.max(0, start - Math.min(end.a, end.b))
   const from = edgeOfBlock(after, start, 'start')
   const to = edgeOfBlock(after, end.b + overlap, 'end')

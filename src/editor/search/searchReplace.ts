@@ -15,18 +15,18 @@ import {
 } from './searchMatches'
 
 interface SearchReplaceState extends SearchOptions {
-  /** -1 when no match is active. */
+  /** -1 if no match is active. */
   activeIndex: number
   /** In the document's order. */
   matches: SearchMatch[]
   decorations: DecorationSet
 }
 
-/** What a transaction tells the search under `searchReplace`. */
+/** Transaction metadata that updates the search. */
 export type SearchMeta =
-  /** The page became slower or quicker: other matches are marked. */
+  /** The performance mode has changed, and with it the set of highlighted matches. */
   | { runtimeRefresh: true }
-  /** Alone it moves the active match; with other fields the document is searched again. */
+  /** `activeIndex` alone changes the active match; other fields start a new search. */
   | (Partial<SearchOptions> & { activeIndex?: number })
 
 export const searchReplaceKey = new PluginKey<SearchReplaceState>('searchReplace')
@@ -53,7 +53,7 @@ export function createSearchReplaceExtension() {
           key: searchReplaceKey,
           state: { init: () => nothingSearched, apply: follow },
           props: { decorations: (state) => readSearch(state).decorations },
-          // Undone, thousands of replacements would be looked through for new links, which takes seconds.
+          // Autolinking after undoing thousands of replacements would take seconds.
           filterTransaction(transaction) {
             if (isHistoryTransaction(transaction)) transaction.setMeta('preventAutolink', true)
             return true
@@ -95,10 +95,10 @@ function computeSearchState(document: Node, state: SearchReplaceState): SearchRe
   return redecorate(document, { ...state, matches, activeIndex: activeAfterSearch(state.activeIndex, matches.length) })
 }
 
-/** As after a search: with matches, one is active. */
+/** Clamps the active index: if there are matches, one is active. */
 const activeAfterSearch = (index: number, count: number) => Math.min(Math.max(0, index), count - 1)
 
-/** Searches again in the blocks that changed; the other matches stay, or move along. */
+/** Searches only changed blocks again; the other matches are mapped to their new positions. */
 function searchChanges({ doc, mapping }: Transaction, state: SearchReplaceState, before: Node): SearchReplaceState {
   const expression = buildSearchExpression(state)
   const changed = changedBlocks(before, doc)
@@ -116,14 +116,14 @@ function searchChanges({ doc, mapping }: Transaction, state: SearchReplaceState,
   return { ...state, matches, activeIndex, decorations: remark(doc, decorations, undefined, matches[activeIndex]) }
 }
 
-/** The active match stays the active one wherever it moves; when it is gone, the next one takes its place. */
+/** New index of the active match; if it was deleted, that of the next one. */
 function followActive(mapping: Mappable, before: SearchReplaceState, matches: readonly SearchMatch[]): number {
   const end = mapping.map(before.matches[before.activeIndex]?.to ?? 0, -1)
   const index = matches.findIndex(({ to }) => to >= end)
   return index === -1 ? matches.length - 1 : index
 }
 
-/** Long notes mark the active match alone. */
+/** In long notes, only the active match is highlighted. */
 const marksAll = () => getEditorRuntimeDecision().capabilities.realtimeDecorations
 
 // ---- marks ----

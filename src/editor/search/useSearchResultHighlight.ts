@@ -9,8 +9,8 @@ import { escapeForExpression } from './searchMatches'
 import { readSearch } from './searchReplace'
 
 /**
- * Marks what the note was found by, and brings the first place into view, with the caret behind it. Where the query
- * doesn't stand as it is, its words count. Whoever goes on writing has seen them.
+ * Highlights the query by which the note was found, and scrolls to the first match with the caret after it. If the query
+ * isn't found as a whole, its words are highlighted. Typing removes the highlights.
  */
 export function useSearchResultHighlight(
   editor: Editor | null,
@@ -19,7 +19,7 @@ export function useSearchResultHighlight(
   searchQuery = '',
 ): void {
   const query = searchQuery.trim()
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another note is searched anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: searches again when the note changes
   useEffect(() => {
     if (!editor || !query) return
     const surface = editor.view.dom
@@ -46,7 +46,7 @@ export function useSearchResultHighlight(
     return end
   }, [editor, query, noteId])
 
-  // Under a finger the keyboard would cover what was found.
+  // On touch devices, the on-screen keyboard would cover the match.
   const goesOn = editable && query !== '' && !isTouchDevice()
   useEffect(() => {
     if (goesOn) editor?.view.focus()

@@ -20,7 +20,7 @@ interface SlashCommandMenuProps {
 
 const maxHeight = 320
 
-/** Writing goes on in the editor and narrows the list; the arrow keys and Enter belong to the menu. */
+/** The command menu. The editor keeps the focus, and typing filters the list; arrow keys and Enter control the menu. */
 export function SlashCommandMenu({ editor, items, query, position, onSelect, onClose }: SlashCommandMenuProps) {
   const { t } = useTranslation()
   const [highlight, setHighlight] = useState({ query, index: 0 })
@@ -32,7 +32,7 @@ export function SlashCommandMenu({ editor, items, query, position, onSelect, onC
   useLayer(true, onClose)
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
     if (isComposing(event) || editor.view.composing) {
-      // The Enter that ends a composition belongs to the input method alone.
+      // Enter that ends an IME composition must not choose a command.
       if (event.key === 'Enter') event.stopPropagation()
       return
     }
@@ -66,7 +66,7 @@ export function SlashCommandMenu({ editor, items, query, position, onSelect, onC
     }
   }, [])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another entry is selected
+  // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls when another entry is selected
   useEffect(() => {
     selected.current?.scrollIntoView?.({ block: 'nearest' })
   }, [index, query])

@@ -5,7 +5,7 @@ import { closeSlashMenu, getSlashSourceId, type SlashMenuEvents, type SlashMenuP
 import type { SlashCommandItem } from './slashItems'
 import { slashKey } from './slashState'
 
-/** Shows the menu while its own editor says so, and runs what is chosen. */
+/** Shows the command menu on events of its editor, and runs the chosen command. */
 export function SlashMenuHost({ items }: { items: readonly SlashCommandItem[] }) {
   const { editor, session } = useRichTextEditor()
   const [open, setOpen] = useState<{ query: string; position: SlashMenuPosition } | null>(null)

@@ -5,12 +5,12 @@ import { clamp } from '@/lib/clamp'
 import { getPageHeight, getVisibleHeight } from '@/platform/visibleHeight'
 import { applySlashState, canTriggerSlashAt, createInactiveSlashState, slashKey } from './slashState'
 
-/* Typing "/" opens a menu of commands. The page hears of it by events, each with the id of the editor it came from. */
+/* Typing "/" opens the command menu. The menu is notified by events with the id of the editor. */
 
 export interface SlashMenuPosition {
   top: number
   left: number
-  /** Set instead of `top` where the menu has no room below the line: how far its lower edge is from the window's. */
+  /** Used instead of `top` if there is no space below the line: distance from the bottom of the window. */
   bottom?: number
 }
 
@@ -97,14 +97,14 @@ export function createSlashCommandsExtension({ onActivate, onDeactivate, onQuery
   })
 }
 
-/** Below the caret's line and inside the window; above the line when there is too little room below. */
+/** Positions the menu below the caret's line, or above it if there is too little space. */
 function computeSlashMenuPosition(view: EditorView): SlashMenuPosition {
   const height = getVisibleHeight()
   const line = caretLine(view)
   const top = clamp(line.bottom + 4, margin, height - menuHeight - 20)
   const left = clamp(line.left, margin, window.innerWidth - menuWidth - 20)
   if (top >= line.bottom) return { top, left }
-  // Above a phone's keyboard there is room for a part of it on either side: the menu scrolls, and the line stays in sight.
+  // With a phone's keyboard, the menu doesn't fit on either side: it scrolls, and the line stays visible.
   if (line.top < height - line.bottom) return { top: line.bottom + 4, left }
   return { top, left, bottom: getPageHeight() - line.top + 4 }
 }
@@ -113,7 +113,7 @@ function caretLine(view: EditorView): { top: number; bottom: number; left: numbe
   try {
     return view.coordsAtPos(view.state.selection.from)
   } catch {
-    // Not drawn yet: the text's own corner will do.
+    // Not rendered yet: uses the top left corner of the text.
     const { top, left } = view.dom.getBoundingClientRect()
     return { top, bottom: top + 20, left: left + 12 }
   }

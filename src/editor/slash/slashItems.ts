@@ -55,17 +55,17 @@ export interface SlashCommandItem {
   label: string
   description: string
   icon: LucideIcon
-  /** Entries of one category stand together. */
+  /** Heading under which the menu groups the entry. */
   category: string
   keywords: string[]
-  /** Runs at the caret, once the "/" and what followed it have gone. */
+  /** Runs after the "/" and the query were deleted. */
   action(session: EditorSession): void
 }
 
 type Category = 'catHeadings' | 'catLists' | 'catFormat' | 'catInline' | 'catInsert' | 'catAI'
 type Entry = [id: DescribedIn<'slash'>, icon: LucideIcon, keywords: string, action: SlashCommandItem['action']]
 
-/** Each entry's texts are those of `slash.<id>` and `slash.<id>Desc`. */
+/** The texts of each entry are `slash.<id>` and `slash.<id>Desc`. */
 const entries: Record<Category, readonly Entry[]> = {
   catHeadings: [
     heading(1, Heading1, 'title 标题 一级'),
@@ -155,7 +155,7 @@ export function filterSlashItems(items: readonly SlashCommandItem[], query: stri
   const found = items.filter(({ id, label, description, keywords }) =>
     [label, description, id, ...keywords].some((text) => text.toLowerCase().includes(wanted)),
   )
-  // Whoever has typed a whole name means it: "ai" is in "daily", too.
+  // An exact name comes first: "ai" also matches "daily".
   const named = found.find(({ id }) => id.toLowerCase() === wanted)
   return named ? [named, ...found.filter((item) => item !== named)] : found
 }

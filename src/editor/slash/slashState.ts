@@ -1,22 +1,22 @@
 import { type EditorState, PluginKey, type Transaction } from '@tiptap/pm/state'
 
-/* When a "/" opens the command menu, and what has been typed behind it. */
+/* Decides when a "/" opens the command menu, and reads the query after it. */
 
 interface SlashState {
   active: boolean
   /** The position of the "/"; 0 while inactive. */
   from: number
-  /** What stands between the "/" and the caret. */
+  /** The text between the "/" and the caret. */
   query: string
 }
 
 export const slashKey = new PluginKey<SlashState>('slashCommands')
-/** Stands for whatever isn't text, so that offsets in the text are positions in the document. */
+/** Placeholder for inline nodes other than text, so that text offsets match document positions. */
 const leaf = '\ufffc'
 
 export const createInactiveSlashState = (): SlashState => ({ active: false, from: 0, query: '' })
 
-/** At the start of a block or after a blank, but never in code. */
+/** true at the start of a block or after white space, but never in code. */
 export function canTriggerSlashAt(state: EditorState, position: number): boolean {
   if (position < 0 || position > state.doc.content.size) return false
   const place = state.doc.resolve(position)
@@ -42,7 +42,7 @@ export function applySlashState(
     if (query === null) return createInactiveSlashState()
     return from === previous.from && query === previous.query ? previous : { active: true, from, query }
   }
-  // Input methods and soft keyboards write the "/" without asking first.
+  // Input methods and soft keyboards insert the "/" without an input event that could be handled.
   const from = after.selection.from - 1
   const isOwnChange = transaction.docChanged && !transaction.getMeta('preventUpdate')
   const isTyped = isOwnChange && after.selection.empty && charAtPosition(after, from) === '/'
@@ -57,7 +57,7 @@ function charAtPosition({ doc }: EditorState, position: number): string {
   return doc.textBetween(position, position + 1, undefined, leaf)
 }
 
-/** null: the menu has nothing to go by any more. */
+/** Returns null if the "/" was deleted or the caret has left the query: the menu closes. */
 function readSlashQuery(state: EditorState, from: number, isComposing = false): string | null {
   const { selection, doc } = state
   if (!selection.empty && !isComposing) return null

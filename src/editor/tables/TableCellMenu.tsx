@@ -35,13 +35,13 @@ import '../texts'
 type CellMenu = Extract<SelectionMenu, { kind: 'table' }>
 
 interface CellAction {
-  /** Its text is that of `tiptap.<name>`. */
+  /** The label is the text `tiptap.<name>`. */
   name: TextIn<'tiptap'>
   icon: LucideIcon
   run: ((chain: ChainedCommands) => ChainedCommands) | 'resize'
   isEnabled?(editor: Editor): boolean
   danger?: boolean
-  /** Only where there is room for it. */
+  /** Shown only in the phone's sheet, which has more space. */
   isOnlyOnSheet?: boolean
 }
 
@@ -84,7 +84,7 @@ const deleteTable: CellAction = {
 
 const panels = { row: 'sheetRow', col: 'sheetCol', more: 'sheetMore' } as const
 
-/** The tools of the table cell that holds the caret, and the dialog that they lead to. */
+/** Tools for the table cell with the caret, and the dialog to resize the table. */
 export function TableCellMenu({ menu, onClose }: { menu: CellMenu | null; onClose(): void }) {
   const { editor, isPhone } = useRichTextEditor()
   const [opened, setOpened] = useState<TableSize | null>(null)
@@ -102,7 +102,7 @@ export function TableCellMenu({ menu, onClose }: { menu: CellMenu | null; onClos
     setOpened(null)
     const size = { rows, cols }
     const isAgreed = !losesText(editor.state, size) || (await showConfirmDialog(removalQuestion(size)))
-    // The question came from a dialog that is gone, so nothing else gives the keyboard back.
+    // The dialog that opened the question is closed, so the focus isn't restored automatically.
     editor.commands.focus()
     if (!isAgreed || !isEditorWritable(editor)) return
     const transaction = resizeTable(editor.state, size)
@@ -173,7 +173,7 @@ interface CellTextAction {
   run(): void
 }
 
-/** What can be done with the cell's text: with its phone number, if it holds one. */
+/** Actions for the cell's text, and for a phone number in it. */
 function useCellText(text: string): { phone: string | null; actions: CellTextAction[] } {
   const { t } = useTranslation()
   const phone = findPhoneInCell(text)

@@ -8,7 +8,7 @@ import '../texts'
 
 const maxMost: TableSize = { rows: 50, cols: 20 }
 
-/** A table that is larger already keeps its size: the bound is there for new rows and columns. */
+/** Limits rows or columns to `most`, or to the current number if the table is already larger. */
 export function clampTableCount(text: string, most: number, opened: number): number {
   return clamp(Math.trunc(Number(text)) || 1, 1, Math.max(most, opened))
 }
@@ -20,7 +20,7 @@ interface TableResizeDialogProps {
   onConfirm(rows: number, cols: number): void
 }
 
-/** Mounted while it is open. */
+/** Mount only while the dialog is open. */
 export function TableResizeDialog({ initialRows, initialCols, onCancel, onConfirm }: TableResizeDialogProps) {
   const { t } = useTranslation()
   const opened: TableSize = { rows: initialRows, cols: initialCols }

@@ -12,7 +12,7 @@ const maxRows = 8
 const maxCols = 10
 const nothing = { rows: 0, cols: 0 }
 
-/** A grid to draw the new table on, by mouse, finger or arrow keys. */
+/** A grid to choose the size of a new table by mouse, touch or arrow keys. */
 export function TableSizePicker() {
   const { t } = useTranslation()
   const { session } = useRichTextEditor()

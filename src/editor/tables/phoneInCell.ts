@@ -1,12 +1,12 @@
 import { isTouchDevice } from '@/platform/isTouchDevice'
 
-/** The first mobile number in a cell's text: its eleven digits. */
+/** The first mobile number in a cell's text, as eleven digits. */
 export function findPhoneInCell(text: string): string | null {
   const match = /(?:\+86[ -]?)?1[3-9]\d{9}/.exec(text)?.[0]
   return match ? match.replace(/[\s-]/g, '').replace(/^\+86/, '') : null
 }
 
-/** How wide the cell's tools are, in pixels. A phone number brings three of its own, and fingers need wider ones. */
+/** Width of the cell's toolbar in pixels. A phone number adds three buttons; touch devices have wider ones. */
 export function cellToolsWidth(cellText: string): number {
   const [width, widthOfPhone] = isTouchDevice() ? [475, 125] : [360, 100]
   return findPhoneInCell(cellText) ? width + widthOfPhone : width

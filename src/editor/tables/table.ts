@@ -2,8 +2,8 @@ import { Table } from '@tiptap/extension-table'
 import { columnResizing } from '@tiptap/pm/tables'
 
 /**
- * Columns can be drawn wider. By itself the framework allows that only where the note may be written as the editor is
- * made, and notes open for reading until their drafts have been looked at.
+ * Tables with resizable columns. Tiptap enables resizing only if the editor is editable when it is created, but notes are
+ * read-only until their drafts have been checked.
  */
 export const table = Table.extend({
   addProseMirrorPlugins() {

@@ -24,7 +24,7 @@ export function readTableSize(state: EditorState): TableSize | null {
   return { rows: map.height, cols: map.width }
 }
 
-/** Whether cells that the smaller table lacks hold anything. */
+/** Whether resizing to this size would delete cells with content. */
 export function losesText(state: EditorState, { rows, cols }: TableSize): boolean {
   if (!isInTable(state)) return false
   const { map, table } = selectedRect(state)
@@ -43,8 +43,8 @@ function isBlank(node: Node): boolean {
 }
 
 /**
- * Adds rows and columns behind the selected cell, or takes them from the table's end, in one step. The framework's
- * commands can't be chained for this: the second column would go astray.
+ * Adds rows and columns after the selected cell, or removes them from the end of the table, in one transaction. Tiptap's
+ * commands can't be chained for this: the second column would be added at a wrong position.
  */
 export function resizeTable(state: EditorState, { rows, cols }: TableSize): Transaction | null {
   if (!isInTable(state)) return null

@@ -28,7 +28,7 @@ it.each([
   expect(editor.state.doc.firstChild?.textContent).toBe('abcdefghi')
 })
 
-it('a smaller table says whether text would go', () => {
+it('reports whether a smaller table would lose text', () => {
   const { editor } = openEditor(doc({ type: 'table', content: [row('tableHeader', 'abc'), row('tableCell', 'd  ')] }))
   select(editor, 'a')
   const sizes = [
@@ -40,7 +40,7 @@ it('a smaller table says whether text would go', () => {
   expect(sizes.map((size) => losesText(editor.state, size))).toEqual([false, true, true, false])
 })
 
-it('columns can be drawn wider in a note that opened for reading first', () => {
+it('columns can be resized in a note that was read-only when opened', () => {
   const { editor } = openEditor(doc(table), false)
   expect(columnResizingPluginKey.get(editor.state)).toBeDefined()
 })

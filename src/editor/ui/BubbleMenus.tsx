@@ -8,7 +8,7 @@ import { LinkBubble } from './LinkBubble'
 import { TextBubble } from './TextBubble'
 import { createBubbleMenus, trackBubbleMenus } from './trackBubbleMenus'
 
-/** The menus that follow the selection. A note that can't be edited has none. */
+/** The menus next to the selection. Read-only notes have none. */
 export function BubbleMenus() {
   const { editor, session, isGuest, isPhone } = useRichTextEditor()
   const [menus] = useState(createBubbleMenus)
@@ -16,9 +16,9 @@ export function BubbleMenus() {
   const link = useObservableValue(menus.link)
   useEffect(() => trackBubbleMenus(editor, menus), [editor, menus])
 
-  // The next selection is the painter's, and what it has painted needs no menu.
+  // While the format painter is armed, selecting text applies the format and shows no menu.
   const isPainting = useObservableValue(session.formatPainter.isArmed)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: both when it takes a format and when it is done
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when the format painter starts and ends
   useEffect(() => menus.selection.set(null), [menus, isPainting])
 
   const close = () => menus.selection.set(null)

@@ -5,11 +5,11 @@ import { ToolbarRow } from './ToolbarButton'
 
 interface FloatingBarProps extends ComponentProps<typeof ToolbarRow> {
   place: Place
-  /** The width that the place was reckoned for: the bar stands in its middle. */
+  /** The width assumed for the position; the bar is centred in it. */
   room?: number
 }
 
-/** A small bar beside the selection. */
+/** A small toolbar next to the selection. */
 export function FloatingBar({ place: { top, left }, room, children, ...rest }: FloatingBarProps) {
   return createPortal(
     <div

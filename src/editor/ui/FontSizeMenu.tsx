@@ -89,7 +89,7 @@ export function FontSizeMenu() {
   )
 }
 
-/** A bare number means pixels. */
+/** A number without a unit is in pixels. */
 function parseFontSize(text: string): string {
   const size = text.trim()
   return /^\d+(?:\.\d+)?$/.test(size) ? `${size}px` : size

@@ -11,7 +11,7 @@ import { ToolbarPopover } from './ToolbarPopover'
 import { useEditorSelector } from './useEditorSelector'
 import '../texts'
 
-/** For actions that stay pressed. */
+/** State of a toggle action; undefined for other actions. */
 export function useIsPressed({ isPressed }: ImageAction): boolean | undefined {
   const { session } = useRichTextEditor()
   return useEditorSelector(isPressed && (() => isPressed({ ...selectedImage(session) })))
@@ -22,7 +22,7 @@ export function useIsOffered({ isOffered }: ImageAction): boolean {
   return useEditorSelector(isOffered && (() => isOffered({ ...selectedImage(session) }))) !== false
 }
 
-/** Over the selected picture. */
+/** The toolbar of the selected image. */
 export function ImageBubble({ menu }: { menu: Place }) {
   const { t } = useTranslation()
   return (

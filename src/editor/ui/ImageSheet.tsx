@@ -21,7 +21,7 @@ const tile =
 
 const row = 'flex h-9 items-center justify-center gap-1.5 rounded-button border px-2 text-sm active:bg-hover'
 
-/** What can be done with the selected picture, on a phone: a small sheet that leaves the picture in view. */
+/** Actions for the selected image on phones, in a small sheet that keeps the image visible. */
 export function ImageSheet({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
   const { session } = useRichTextEditor()
@@ -128,7 +128,7 @@ function SheetAction({ action, isRow = false, ...rest }: SheetActionProps) {
   )
 }
 
-/** A picture needs no keyboard, which would cover it: the text asks for none while the sheet is open. */
+/** Hides the on-screen keyboard while the sheet is open: it would cover the image. */
 function useKeyboardDown(): void {
   const { editor, session } = useRichTextEditor()
   useEffect(() => {
@@ -137,7 +137,7 @@ function useKeyboardDown(): void {
     surface.setAttribute('inputmode', 'none')
     const hide = () => void hideSoftKeyboard()
     hide()
-    // The phone may open it late, and again when the app comes back.
+    // Phones may show the keyboard late, and again when the app returns to the foreground.
     const timers = [50, 240, 700].map((delay) => setTimeout(hide, delay))
     window.addEventListener('focus', hide)
     return () => {
@@ -145,7 +145,7 @@ function useKeyboardDown(): void {
       window.removeEventListener('focus', hide)
       if (before === null) surface.removeAttribute('inputmode')
       else surface.setAttribute('inputmode', before)
-      // Whoever has tapped into the text wants to write.
+      // If the user has tapped into the text, the keyboard stays.
       if (selectedImage(session)) hide()
     }
   }, [editor, session])

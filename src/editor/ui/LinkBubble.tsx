@@ -15,14 +15,14 @@ import { ToolbarButton, ToolbarDivider } from './ToolbarButton'
 import type { BubbleMenus, LinkMenu } from './trackBubbleMenus'
 import '../texts'
 
-/** At the link under the caret or the mouse. */
+/** Menu of the link at the caret or under the mouse. */
 export function LinkBubble({ menu, menus }: { menu: LinkMenu; menus: BubbleMenus }) {
   const { t } = useTranslation()
   const { session } = useRichTextEditor()
   const { href, filename, source, from, to } = menu
   const isAttachment = href.startsWith('/api/attachments/')
   const range = source === 'hover' ? { from, to } : undefined
-  /** Those of a footnote are changed with its words. */
+  /** Links in footnotes are edited with the footnote's source. */
   const isInText = from < to
 
   const open = () => {

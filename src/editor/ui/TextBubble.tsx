@@ -21,7 +21,7 @@ import {
 import type { SelectionMenu } from './trackBubbleMenus'
 import '../texts'
 
-/** Over selected text. */
+/** The toolbar of selected text. */
 export function TextBubble({ menu }: { menu: Extract<SelectionMenu, { kind: 'text' }> }) {
   const { t } = useTranslation()
   const { editor, session } = useRichTextEditor()

@@ -8,19 +8,19 @@ import { useIsOffered } from '../guestWriting'
 import type { ToolbarButtonEntry } from './toolbarEntry'
 import { useEditorSelector } from './useEditorSelector'
 
-/** For every bar and panel around the text: a press leaves the caret where it is, and a phone's keyboard open. */
+/** `onMouseDown` handler of toolbars and panels: keeps focus and selection in the text, and a phone's keyboard open. */
 export const keepSelection = (event: MouseEvent) => event.preventDefault()
 
 interface ToolbarButtonProps extends Omit<ComponentProps<'button'>, 'title'> {
   title: string
   active?: boolean
-  /** On a phone's bar. */
+  /** For toolbars on phones. */
   isLarge?: boolean
   danger?: boolean
   children: ReactNode
 }
 
-/** The button of every bar around the text. It must stand in a `ToolbarRow`. */
+/** Button of the editor's toolbars. Must be used inside a `ToolbarRow`. */
 export function ToolbarButton({ title, active, isLarge, disabled, danger, children, ...rest }: ToolbarButtonProps) {
   return (
     <Toolbar.Button asChild disabled={disabled}>
@@ -31,7 +31,7 @@ export function ToolbarButton({ title, active, isLarge, disabled, danger, childr
   )
 }
 
-/** Draws one entry, and follows the caret for it alone. */
+/** Button of a toolbar entry. It renders again only when its own state changes. */
 export function EntryButton({
   entry: { name, labelKey, icon: Icon, run, isActive, isEnabled, danger },
   ...rest
@@ -55,7 +55,7 @@ export function EntryButton({
   )
 }
 
-/** Buttons in a row: one stop for the Tab key, the arrow keys lead from one to the next, Escape back to the text. */
+/** A row of buttons with one tab stop: arrow keys move between the buttons, Escape returns to the text. */
 export function ToolbarRow({ label, ...rest }: { label: string } & ComponentProps<typeof Toolbar.Root>) {
   const { editor } = useRichTextEditor()
   return (

@@ -15,7 +15,7 @@ interface ToolbarPopoverProps {
   children(close: () => void): ReactNode
 }
 
-/** A panel under a toolbar button. Opened by mouse or finger it leaves the focus in the text, opened by key it takes it. */
+/** A panel below a toolbar button. It takes the focus only if it was opened by keyboard. */
 export function ToolbarPopover({ title, icon, active, align = 'start', className, children }: ToolbarPopoverProps) {
   const { editor } = useRichTextEditor()
   const layer = useOpenLayer()
@@ -50,7 +50,7 @@ export function ToolbarPopover({ title, icon, active, align = 'start', className
             if (!isKeyboard.current) event.preventDefault()
           }}
           onFocusOutside={(event) => {
-            // A colour goes back to the text at once, and the panel stays for the next one.
+            // Choosing a colour focuses the text; the panel stays open for the next choice.
             if (event.target instanceof Node && editor.view.dom.contains(event.target)) event.preventDefault()
           }}
           onCloseAutoFocus={(event) => {

@@ -12,9 +12,9 @@ import { findBlockAround, useEditorSelector } from './useEditorSelector'
 import '../texts'
 
 const foldedKey = 'sorna-editor-tools-folded'
-/** Shared by all editors of the page. null: nothing was chosen since it loaded, and the stored choice holds. */
+/** Whether the toolbars are folded, for all editors of the page. null: not changed yet, the stored setting applies. */
 const foldedNow = createObservableValue<boolean | null>(null)
-/** What the phone's first row lacks. */
+/** Names of the entries in the phone's first row. */
 const phoneNames = new Set<string>(phoneGroups.flat().map(({ name }) => name))
 const unfoldedOnPhones = toolbarGroups
   .map((group) => group.filter(({ name }) => !phoneNames.has(name)))
@@ -22,7 +22,7 @@ const unfoldedOnPhones = toolbarGroups
 
 const shadow = 'shadow-[0_8px_12px_-12px_var(--color-backdrop)]'
 
-/** The phone's row. "More" unfolds the whole toolbar over the text. */
+/** The toolbar on phones. "More" opens the other tools over the text. */
 export function PhoneToolbar() {
   const { t } = useTranslation()
   const { session, isToolbarExpanded, setToolbarExpanded } = useRichTextEditor()
@@ -58,8 +58,8 @@ export function PhoneToolbar() {
 }
 
 /**
- * All tools, in as many rows as they need; folded, only the essential ones. The room of the table's buttons is always
- * kept: another row would move the text under the pointer that has just clicked into a table.
+ * The whole toolbar, in several rows if needed; folded, only the essential tools. The space for the table buttons is always
+ * reserved: an additional row would shift the text when the user clicks into a table.
  */
 export function FullToolbar() {
   const { t } = useTranslation()

@@ -2,7 +2,7 @@ import { clamp } from '@/lib/clamp'
 import { getVisibleHeight } from '@/platform/visibleHeight'
 import { getLastTouchTime } from '../viewState/lastTouch'
 
-/* Where the menus beside a selection stand. Everything is in viewport pixels. */
+/* Positions of the menus next to a selection, in viewport pixels. */
 
 export interface Place {
   top: number
@@ -13,7 +13,7 @@ type Box = Pick<DOMRect, 'top' | 'bottom' | 'left' | 'width'>
 
 const wasJustTouched = () => Date.now() - getLastTouchTime() < 800
 
-/** Above the selection; below it after a touch, where the finger's own menu leaves room. */
+/** Above the selection; below it after a touch, because the system's own menu is above. */
 export function placeFloatingMenu(rect: Box, height = 40, width = 220): Place {
   const left = clamp(rect.left + rect.width / 2 - width / 2, 8, window.innerWidth - width - 10)
   if (!wasJustTouched()) return { top: Math.max(8, rect.top - height - 4), left }
@@ -22,10 +22,10 @@ export function placeFloatingMenu(rect: Box, height = 40, width = 220): Place {
   return { top: isTooLow ? Math.max(8, rect.top - height - 8) : below, left }
 }
 
-/** Room for all tools of a picture, also with the wider buttons of touch screens. */
+/** Width of the image toolbar in pixels, with the wider buttons of touch screens. */
 export const pictureToolsWidth = 390
 
-/** Over the picture; under it when there is no room above. */
+/** Above the image, or below it if there is no space above. */
 export function placePictureBubble(rect: Box, view = { width: window.innerWidth, height: getVisibleHeight() }): Place {
   const above = rect.top - 48
   return {
@@ -35,8 +35,8 @@ export function placePictureBubble(rect: Box, view = { width: window.innerWidth,
 }
 
 /**
- * Over the table, else under it, so that no row is covered; after a touch the other way round. Where a table fills the
- * view, the tools stand at the edge that is farther from the cell.
+ * Above the table, or below it if there is no space, so that no row is covered; the reverse after a touch. If the table
+ * fills the view, the toolbar is at the edge that is farther from the cell.
  */
 export function placeTableTools(
   cell: Box,

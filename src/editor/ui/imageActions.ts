@@ -27,20 +27,20 @@ import type { EditorSession } from '../editorSession'
 import { flipSelectedImage, resizeSelectedImage, rotateSelectedImage } from '../nodes/images/imageTransforms'
 import '../texts'
 
-/** What can be done with the selected picture. The bubble and the phone's sheet draw these, in this order. */
+/** An action for the selected image. The image toolbar and the phone's sheet show them in this order. */
 export interface ImageAction {
   name: string
   icon: LucideIcon
-  /** The key of its label, which is the bubble's tooltip and the sheet's caption. */
+  /** Translation key of the tooltip in the toolbar and the caption in the sheet. */
   label: TextKey
-  /** The key of a shorter caption for the sheet. */
+  /** Translation key of a shorter caption for the sheet. */
   caption?: TextKey
   danger?: boolean
-  /** In the first row of the phone's sheet, which keeps the others behind "more". */
+  /** Shown in the first row of the phone's sheet; the others are under "more". */
   isPrimary?: boolean
-  /** For actions that only some pictures have a use for. */
+  /** Whether the action applies to an image with these attributes; by default to all. */
   isOffered?(attributes: Record<string, unknown>): boolean
-  /** For actions that stay pressed: read from the picture's attributes. */
+  /** State of a toggle action, read from the image's attributes. */
   isPressed?(attributes: Record<string, unknown>): boolean
   run(session: EditorSession): void
 }

@@ -1,10 +1,10 @@
 import { useEffect } from 'react'
 import { createObservableValue } from '@/lib/observableValue'
 
-/** How many bars with an own "Copy" stand over selected text now. */
+/** Number of open selection toolbars with a "Copy" button. */
 export const openSelectionMenus = createObservableValue(0)
 
-/** For such a bar, while it is there. */
+/** Counts the calling toolbar as open while it is mounted. */
 export function useOpenSelectionMenu(): void {
   useEffect(() => {
     openSelectionMenus.set(openSelectionMenus.get() + 1)

@@ -2,11 +2,11 @@ import type { ComponentType, ReactNode } from 'react'
 import { createObservableValue, useObservableValue } from '@/lib/observableValue'
 import { findMountedEditor, type MountedEditor } from '../focusedEditor'
 
-/* The last place of the bars over selected text, for a tool of a feature above the editors. */
+/* A slot at the end of the selection toolbars, for a tool of a feature that the editors can't import. */
 
 export interface SelectionToolProps {
   editor: MountedEditor
-  /** The bar's own button, which keeps the selection. It takes marks, too. */
+  /** The toolbar's button component, which keeps the selection. */
   Button: ComponentType<{ title: string; onClick(): void; children: ReactNode }>
 }
 
@@ -14,13 +14,13 @@ type SelectionTool = ComponentType<SelectionToolProps>
 
 const filled = createObservableValue<{ Tool: SelectionTool } | null>(null)
 
-/** The function returned leaves the place empty again. */
+/** Sets the tool. Returns a function that removes it. */
 export function fillSelectionSlot(Tool: SelectionTool): () => void {
   filled.set({ Tool })
   return () => filled.set(null)
 }
 
-/** `editor`: the object that joined the editors. */
+/** `editor`: the object passed to `registerEditor`. */
 export function SelectionSlot({ editor, Button }: { editor: object } & Pick<SelectionToolProps, 'Button'>) {
   const Tool = useObservableValue(filled)?.Tool
   const known = findMountedEditor(editor)

@@ -68,7 +68,7 @@ import { LineHeightMenu } from './LineHeightMenu'
 import type { ToolbarButtonEntry } from './toolbarEntry'
 import { isBlockActive } from './useEditorSelector'
 
-/** A button that opens a panel of its own. */
+/** A toolbar entry that renders its own button and panel. */
 interface ToolbarMenuEntry {
   name: string
   Menu: ComponentType
@@ -274,7 +274,7 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
   [captureEntry, aiEntry],
 ]
 
-/** Joins the toolbar while the caret is in a table. */
+/** Shown in the toolbar while the caret is in a table. */
 export const tableEntries: readonly ToolbarButtonEntry[] = [
   {
     name: 'addRowAfter',
@@ -306,7 +306,7 @@ export const tableEntries: readonly ToolbarButtonEntry[] = [
   },
 ]
 
-/** What fits one row of a phone, beside "more". */
+/** The tools in the phone's first row, next to "more". */
 export const phoneGroups: readonly (readonly ToolbarButtonEntry[])[] = [
   [undo, redo],
   [...headings.slice(0, 2), bold, bulletList],

@@ -5,15 +5,15 @@ import type { EditorSession } from '../editorSession'
 
 /** One button. To add one, add its entry to a group below. */
 export interface ToolbarButtonEntry {
-  /** Its title is the text of `tiptap.<name>`, unless `labelKey` names another. */
+  /** The title is the text `tiptap.<name>`, unless `labelKey` is set. */
   name: TextIn<'tiptap'> | 'quickCapture'
   labelKey?: TextKey
   icon: ComponentType
   run(session: EditorSession): void
-  /** For buttons that show what the caret stands in. Asked after every change, so it must be quick. */
+  /** Whether the format is active at the caret. Called after every change: keep it fast. */
   isActive?(editor: Editor): boolean
   isEnabled?(editor: Editor): boolean
-  /** Stays in the one row that a folded toolbar keeps. */
+  /** Also shown in a folded toolbar. */
   isEssential?: boolean
   danger?: boolean
 }

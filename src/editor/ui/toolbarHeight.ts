@@ -1,15 +1,15 @@
 import { createObservableValue } from '@/lib/observableValue'
 
 /**
- * What takes the place of an editor's tools, such as the notice over a locked note, is as high as they were: the text
- * below stays where it is. No style of the whole page, for which the browser would go through every block of the text.
+ * Last height of the toolbar in pixels. A notice shown instead of it, such as that of a locked note, uses the same height, so
+ * that the text doesn't shift. Not a CSS variable of the page: changing one recalculates the styles of all blocks.
  */
 export const toolbarHeight = createObservableValue<number | undefined>(undefined)
 
-/** A `ref` for the row of tools. */
+/** Use as `ref` of the toolbar. */
 export function rememberToolbarHeight(toolbar: HTMLElement | null): (() => void) | undefined {
   if (!toolbar || typeof ResizeObserver === 'undefined') return undefined
-  // It tells the first height, too.
+  // The observer also reports the initial height.
   const observer = new ResizeObserver(() => {
     if (toolbar.offsetHeight > 0) toolbarHeight.set(toolbar.offsetHeight)
   })

@@ -10,7 +10,7 @@ import { cellToolsWidth } from '../tables/phoneInCell'
 import { type Place, pictureToolsWidth, placeFloatingMenu, placePictureBubble, placeTableTools } from './bubblePlaces'
 import { findBlockAround } from './useEditorSelector'
 
-/* Decides which menu stands beside the selection, and where. */
+/* Decides which menu is shown next to the selection, and where. */
 
 export type SelectionMenu =
   | ({ kind: 'text'; target: DetectedTarget | null } & Place)
@@ -21,7 +21,7 @@ export interface LinkMenu extends Place {
   href: string
   filename: string
   source: 'caret' | 'hover'
-  /** The whole link; 0 to 0 when it isn't in the text itself. */
+  /** Range of the whole link; both 0 if it is in a footnote. */
   from: number
   to: number
 }
@@ -52,7 +52,7 @@ export function createBubbleMenus(): BubbleMenus {
   }
 }
 
-/** Keeps the menus in step with the editor until the function returned is called. */
+/** Updates the menus after changes of the editor. Returns a function that stops it. */
 export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void {
   const surface = editor.view.dom
   let isPressed = false
@@ -72,12 +72,12 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     if (link || menus.link.get()?.source === 'caret') menus.link.set(link)
   }
 
-  /** A column more, or a turned picture, would take the tools away from whoever clicks twice. */
+  /** Keeps the menu in place while the pointer is on it, so that a button can be clicked repeatedly. */
   function holdUnderPointer(menu: SelectionMenu | null): SelectionMenu | null {
     const shown = menus.selection.get()
     isHeld = menu !== null && menu.kind === shown?.kind && document.querySelector(`${bar}:hover`) !== null
     if (!menu || !shown || !isHeld) return menu
-    // Tools that come or go stand before the others.
+    // Buttons are added or removed at the left end, so the right edge stays fixed.
     return { ...menu, top: shown.top, left: Math.max(8, shown.left + toolsWidth(shown) - toolsWidth(menu)) }
   }
 
@@ -92,7 +92,7 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     frame = requestAnimationFrame(update)
   }
 
-  /** Others may write above the link under the pointer. Without its link, a menu has nothing to act on. */
+  /** Updates the link's range after remote changes, and closes its menu if the link was deleted. */
   function followLink({ transaction: { docChanged, mapping } }: { transaction: Transaction }): void {
     const link = menus.link.get()
     if (!docChanged || !link || link.from === link.to) return
@@ -100,7 +100,7 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     menus.link.set(from < to ? { ...link, from, to } : null)
   }
 
-  /** A picture that was resized or turned takes its menu along. */
+  /** Moves the menu of an image that was resized or rotated. */
   function changed(): void {
     if (menus.selection.get()?.kind === 'image') updateSoon()
   }
@@ -116,7 +116,7 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     })
   }
 
-  /** A menu that follows a selection while it is being drawn would get in the pointer's way. */
+  /** Hides the menu while the user selects text with the mouse. */
   function pressed({ button }: PointerEvent): void {
     if (button !== 0) return
     isPressed = true
@@ -160,7 +160,7 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
   editor.on('blur', blurred)
   const listening = new AbortController()
   const { signal } = listening
-  // From a panel of ours the focus may go elsewhere without passing the text.
+  // The focus may move from a panel to another element without a blur event of the text.
   document.addEventListener('focusin', blurred, { signal })
   document.addEventListener('pointerover', pointed, { signal })
   surface.addEventListener('pointerdown', pressed, { signal })
@@ -184,10 +184,10 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
   }
 }
 
-/** Only those of a cell change with what is selected. */
+/** Width of the menu, if it depends on the selection: only that of table cells does. */
 const toolsWidth = (menu: SelectionMenu) => (menu.kind === 'table' ? cellToolsWidth(menu.cellText) : 0)
 
-/** A panel or a bar of ours has the focus: whoever uses it still means the selection. */
+/** true if the focus is in one of the editor's panels or toolbars, which act on the selection. */
 const isFocusInPanel = () => !!document.activeElement?.closest(panels)
 
 type SelectionKind = 'empty' | 'cell' | 'image' | 'text' | 'other'
@@ -240,12 +240,12 @@ function readMenus(editor: Editor): { menu: SelectionMenu | null; link: LinkMenu
     }
     if (kind === 'link') return { menu: null, link: linkAtCaret(editor) }
   } catch {
-    // A position that isn't drawn any more: the next change of the selection finds the right one.
+    // The position is no longer rendered; the next selection change updates the menu.
   }
   return { menu: null, link: null }
 }
 
-/** What can be seen of the selection: its menu stays with that, and goes when nothing is left. */
+/** The visible part of the selection; null hides the menu. */
 function visiblePart(editor: Editor, rect: DOMRect): DOMRect | null {
   const sheet = sheetOf(editor)
   if (!sheet?.height) return rect
@@ -254,20 +254,20 @@ function visiblePart(editor: Editor, rect: DOMRect): DOMRect | null {
   return bottom < top ? null : new DOMRect(rect.left, top, rect.width, bottom - top)
 }
 
-/** The area in which the note scrolls; one of several sections scrolls with the others. */
+/** Bounds of the scroll container. All sections of a long note share one. */
 function sheetOf({ view }: Editor): DOMRect | undefined {
   const sheet = view.dom.closest('[data-windowed-tiptap-editor]') ?? view.dom.closest('.note-sheet')
   return sheet?.getBoundingClientRect()
 }
 
-/** Between which heights the note can be seen. */
+/** Top and bottom of the note's visible area. */
 function viewOf(editor: Editor): { top: number; bottom: number } {
   const sheet = sheetOf(editor)
   const bottom = getVisibleHeight()
   return sheet?.height ? { top: Math.max(0, sheet.top), bottom: Math.min(bottom, sheet.bottom) } : { top: 0, bottom }
 }
 
-/** Tables may stand in cells. */
+/** The outermost table around the cell: tables can be nested. */
 function outermostTable({ view }: Editor, cell: Element): Element {
   let outermost = cell
   for (let table = cell.closest('table'); table && view.dom.contains(table); ) {
@@ -277,7 +277,7 @@ function outermostTable({ view }: Editor, cell: Element): Element {
   return outermost
 }
 
-/** Over its own note rather than over what stands beside it, where the note is wide enough. */
+/** Keeps the menu within the note horizontally, if the note is wide enough. */
 function keepOverSheet(editor: Editor, place: Place, width: number): Place {
   const sheet = sheetOf(editor)
   if (!sheet || sheet.width < width + 16) return place
@@ -347,7 +347,7 @@ function hoveredLinkRange(editor: Editor, link: HTMLAnchorElement, href: string)
     const range = schema.marks.link && getMarkRange(start, schema.marks.link, { href })
     if (range) return range
   } catch {
-    // Not part of the document, or no longer.
+    // Not or no longer part of the document.
   }
   return { from: 0, to: 0 }
 }

@@ -25,7 +25,7 @@ function open(content = doc(p('text'))) {
 }
 
 describe('the toolbar', () => {
-  it('shows what the caret stands in, at every moment', () => {
+  it('always shows the formats at the caret', () => {
     const editor = open(doc(block('heading', { type: 'text', text: 'head' }), p('text')))
     const isPressed = (name: string) => screen.getByRole('button', { name }).getAttribute('aria-pressed') === 'true'
     expect([isPressed('Heading 1'), isPressed('Bold')]).toEqual([false, false])
@@ -43,11 +43,11 @@ describe('the command menu', () => {
   const options = () => screen.queryAllByRole('option').map(({ textContent }) => textContent)
   const enter = () => fireEvent.keyDown(document.activeElement ?? document.body, { key: 'Enter' })
 
-  it('puts the chosen block in place of what was typed, wherever that is by now', () => {
+  it('replaces the typed query with the chosen block, even if it has moved', () => {
     const editor = open(doc(p('first'), p('text')))
     act(() => type(editor, ' /tab'))
     expect(options()).toEqual([expect.stringContaining('Table')])
-    // Somebody else writes above.
+    // Another user edits above.
     act(() => editor.view.dispatch(editor.state.tr.insertText('the ', 1)))
     act(() => void enter())
     expect(outline(editor)).toMatch(/^paragraph\("the first"\), paragraph\("text "\), table\(/)
@@ -68,7 +68,7 @@ describe('the command menu', () => {
   })
 })
 
-it('the tools of the link under the pointer stay with it while others write above', async () => {
+it('the menu of a hovered link still applies to it after others have edited above', async () => {
   const link = { type: 'text', text: 'there', marks: [{ type: 'link', attrs: { href: 'https://example.com' } }] }
   const editor = open(doc(p('first'), block('paragraph', link, { type: 'text', text: ' and on' })))
   vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 0, left: 0, right: 0 })
@@ -81,7 +81,7 @@ it('the tools of the link under the pointer stay with it while others write abov
   expect(outline(editor)).toBe('paragraph("what comes first"), paragraph("there and on")')
 })
 
-it('the tools of a link in a footnote leave the links of the text alone', async () => {
+it('the menu of a link in a footnote does not change links in the text', async () => {
   const link = { type: 'text', text: 'there', marks: [{ type: 'link', attrs: { href: 'https://example.com' } }] }
   const attrs = { identifier: '1', content: 'See [the plan](https://example.com/plan)' }
   const editor = open(doc({ type: 'footnoteDefinition', attrs }, block('paragraph', link)))
@@ -108,7 +108,7 @@ describe('the tag bar', () => {
     return { ...view, onTagsChange, add }
   }
 
-  it('creates tags as quickly as they are typed, and leaves one alone that the note has', async () => {
+  it('creates tags typed in quick succession, and ignores one that the note already has', async () => {
     const home = { ...work, id: 't2', name: 'home' }
     const create = vi.spyOn(api, 'createTag').mockResolvedValueOnce(work).mockResolvedValueOnce(home)
     const put = vi.spyOn(api, 'addTagToNote').mockResolvedValue({ success: true })
@@ -123,7 +123,7 @@ describe('the tag bar', () => {
     expect(put).toHaveBeenCalledTimes(2)
   })
 
-  it('tells of a failure and keeps the chips; an answer for another note changes nothing', async () => {
+  it('reports an error and keeps the tags; a response for another note changes nothing', async () => {
     const stop = subscribeToasts((next) => {
       toasts = next
     })

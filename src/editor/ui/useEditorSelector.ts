@@ -6,7 +6,7 @@ import { useCallback, useSyncExternalStore } from 'react'
 import { createListeners } from '@/lib/listeners'
 import { useRichTextEditor } from '../editorContext'
 
-/** While somebody types on in a line, buttons hardly change: they ask so often, and most keys don't wait for them. */
+/** In ms: minimum time between updates during continuous typing, when the state of buttons rarely changes. */
 const askEvery = 300
 const known = new WeakMap<Editor, ReturnType<typeof createListeners>>()
 
@@ -29,7 +29,7 @@ export function useEditorSelector<T>(ask: ((editor: Editor) => T) | undefined): 
 
 const nothing = () => {}
 
-/** All buttons of an editor hear of its changes together. */
+/** One shared transaction listener for all components of an editor. */
 function changesOf(editor: Editor): ReturnType<typeof createListeners> {
   const before = known.get(editor)
   if (before) return before
@@ -57,7 +57,7 @@ function changesOf(editor: Editor): ReturnType<typeof createListeners> {
   return listeners
 }
 
-/** A letter or two more in a line that has some. */
+/** true if the transaction only adds text to a line that isn't empty. */
 function isTypedOn({ steps: [step, another], selection: { $from, empty }, storedMarksSet }: Transaction): boolean {
   if (another || storedMarksSet || !empty || !(step instanceof ReplaceStep) || step.from !== step.to) return false
   const { content, openStart } = step.slice
@@ -65,7 +65,7 @@ function isTypedOn({ steps: [step, another], selection: { $from, empty }, stored
 }
 
 /**
- * The innermost block of a type around the whole selection. The framework's own search walks the document up to the
+ * The innermost block of a type that contains the whole selection. Tiptap's own search iterates over the document up to the
  * caret, which is too slow for every button at every key.
  */
 export function findBlockAround({ $from, to }: Selection, type: string): Node | null {
@@ -75,7 +75,7 @@ export function findBlockAround({ $from, to }: Selection, type: string): Node | 
   return null
 }
 
-/** Whether the selection stands in such a block, or covers nothing else. */
+/** Whether the selection is inside a matching block, or contains only matching blocks. */
 export function isBlockActive({ $from, $to, to, empty }: Selection, isWanted: (block: Node) => boolean): boolean {
   const shared = $from.sharedDepth(to)
   for (let depth = shared; depth > 0; depth -= 1) if (isWanted($from.node(depth))) return true

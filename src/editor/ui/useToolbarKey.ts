@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { useRichTextEditor } from '../editorContext'
 
-/** Tab indents, so another key leads from the text to its tools: Alt+F10, to the menu beside the selection first. */
+/** Alt+F10 moves the focus to the menu next to the selection, or to the toolbar: Tab indents the text. */
 export function useToolbarKey(): void {
   const { editor } = useRichTextEditor()
   useEffect(() => {

@@ -6,7 +6,7 @@ import { keepInView } from '@/ui/keepInView'
 const key = new PluginKey<DecorationSet>('blockHighlight')
 const highlightDelay = 2000
 
-/** Only the editor may mark its blocks: a class that somebody else writes onto one has the block drawn anew without it. */
+/** Highlights a block by a decoration: ProseMirror would remove a class that is set directly in the DOM. */
 export const blockHighlight = Extension.create({
   name: 'blockHighlight',
 
@@ -24,7 +24,7 @@ export const blockHighlight = Extension.create({
   },
 })
 
-/** Brings a block into view and marks it for a moment. false: the document has no such block. */
+/** Scrolls to a block and highlights it briefly. Returns false if the document has no such block. */
 export function showBlock(editor: Editor, blockId: string): boolean {
   const { state, view } = editor
   let range: [from: number, to: number] | undefined

@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 
 let last = Number.NEGATIVE_INFINITY
 
-/** When a finger last touched the window. Menus keep out of its way. */
+/** Time of the last touch. Menus are positioned differently right after a touch. */
 export const getLastTouchTime = () => last
 
 export function useTouchTracking(): void {

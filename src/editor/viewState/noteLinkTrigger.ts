@@ -3,7 +3,7 @@ import type { Transaction } from '@tiptap/pm/state'
 import { findNoteLinkQuery, type NoteLinkQuery } from '@/content/noteLink'
 import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
 
-/** Opens the note picker while a `[[` is being typed before the caret, and closes it with it. Never in code. */
+/** Opens the note picker while there is a `[[` before the caret, and closes it otherwise. Never in code. */
 export function followNoteLinkTrigger(editor: Editor, { noteLinkPicker }: EditorSession): void {
   const typed = queryAtCaret(editor)
   const { open, triggerFrom } = noteLinkPicker.get()
@@ -11,7 +11,7 @@ export function followNoteLinkTrigger(editor: Editor, { noteLinkPicker }: Editor
     if (open || triggerFrom) noteLinkPicker.set(closedNoteLinkPicker)
     return
   }
-  // Sent away once, it lets the writer go on: its Enter would make a note of the rest of the line.
+  // Once dismissed, the picker stays closed for this `[[`: Enter would create a note titled with the rest of the line.
   if (!open && triggerFrom === typed.from) return
   const caret = editor.view.coordsAtPos(typed.to)
   noteLinkPicker.set({
@@ -25,18 +25,18 @@ export function followNoteLinkTrigger(editor: Editor, { noteLinkPicker }: Editor
 function queryAtCaret(editor: Editor): NoteLinkQuery | null {
   const { $to, empty } = editor.state.selection
   const { parent, parentOffset } = $to
-  // Some input methods select what they hold.
+  // Some input methods select the composed text.
   const isText = (empty || editor.view.composing) && parent.isTextblock && !parent.type.spec.code
   if (!isText || editor.isActive('code')) return null
-  // Whatever isn't text counts as one character, so that offsets in the text are positions in the document.
+  // Inline nodes count as one character, so that text offsets match document positions.
   return findNoteLinkQuery(parent.textBetween(0, parentOffset, undefined, '\ufffc'), $to.pos, $to.start())
 }
 
-/** What others write above the `[[` moves it. */
+/** Maps the position of the `[[` through changes above it. */
 export function moveNoteLinkPicker(transactions: readonly Transaction[], session: EditorSession): void {
   const { editor, noteLinkPicker } = session
   const { open, triggerFrom } = noteLinkPicker.get()
-  // Whoever takes a link back goes on with their text.
+  // After undoing a link, the picker stays closed.
   if (editor && !open && transactions.some((transaction) => transaction.getMeta('history$'))) {
     noteLinkPicker.change({ triggerFrom: queryAtCaret(editor)?.from ?? 0 })
     return
@@ -45,7 +45,7 @@ export function moveNoteLinkPicker(transactions: readonly Transaction[], session
   if (triggerFrom && moved !== triggerFrom) noteLinkPicker.change({ triggerFrom: moved })
 }
 
-/** Until another `[[` is typed. */
+/** Closes the picker until another `[[` is typed. */
 export function dismissNoteLinkPicker({ noteLinkPicker }: EditorSession): void {
   noteLinkPicker.set({ ...closedNoteLinkPicker, triggerFrom: noteLinkPicker.get().triggerFrom })
 }

@@ -1,7 +1,7 @@
 import { createObservableValue, type ObservableValue } from '@/lib/observableValue'
 import { readingTime } from '@/shell/feedback'
 
-/** The pill at the bottom of the window that accompanies pastes, drops and conversions. */
+/** The notice at the bottom of the window about pastes, drops and conversions. */
 type EditorNotice =
   | { type: 'converting' | 'success' | 'error'; message: string }
   | { type: 'confirm'; message: string; actionLabel: string; onAction(): void }

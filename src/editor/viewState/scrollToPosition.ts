@@ -6,7 +6,7 @@ import { keepInView } from '@/ui/keepInView'
 import { scrollToOutlineTarget } from '../analysis/outlineScroll'
 
 interface PositionScroll {
-  /** Puts the caret at a position and brings the heading there to the top of the sheet. */
+  /** Places the caret at a position and scrolls the heading there to the top. */
   scrollTo(position: number): void
   cancel(): void
 }
@@ -26,8 +26,8 @@ export function createPositionScroll(
       const isLatest = ask()
       letGo()
       editor.view.dispatch(tr.setSelection(Selection.near(doc.resolve(target), 1)))
-      // The view's own focus takes the caret along. Without it, the browser's caret stands elsewhere, and the editor scrolls
-      // to where it puts it back.
+      // `view.focus()` also updates the DOM selection. Otherwise the editor would restore it later and scroll
+      // there.
       if (editor.isEditable) editor.view.focus()
       else editor.view.dom.focus({ preventScroll: true })
       requestAnimationFrame(() => {

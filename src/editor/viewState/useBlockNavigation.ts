@@ -13,7 +13,7 @@ import '../texts'
 
 const maxAttempts = 20
 
-/** Brings the block that a link named into view, as soon as it is there. */
+/** Scrolls to the block of an opened link as soon as it is rendered. */
 export function useBlockNavigation(session: EditorSession, noteId: string): void {
   const target = useObservableValue(session.blockTarget)
 

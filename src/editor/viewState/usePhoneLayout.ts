@@ -7,7 +7,7 @@ export interface PhoneLayout {
   isPhone: boolean
   /** A phone with the keyboard open for title or text. */
   isCompact: boolean
-  /** All tools are unfolded below the phone's short row. */
+  /** The whole toolbar is open below the phone's short one. */
   isToolbarExpanded: boolean
   setToolbarExpanded(expanded: boolean): void
 }
@@ -17,12 +17,12 @@ export function usePhoneLayout(noteId: string, editable: boolean): PhoneLayout {
   const { visible } = useSoftKeyboard()
   const isTagging = useIsTagging()
   const [isToolbarExpanded, setToolbarExpanded] = useState(false)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the tools fold back whenever one of these changes
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the toolbar closes when one of these changes
   useEffect(() => setToolbarExpanded(false), [noteId, isPhone, visible])
   return { isPhone, isCompact: isPhone && editable && visible && !isTagging, isToolbarExpanded, setToolbarExpanded }
 }
 
-/** The field for tags would go while somebody types in it, and the keyboard with it. */
+/** true while the tag field has the focus: the compact layout would remove it and close the keyboard. */
 function useIsTagging(): boolean {
   const [isTagging, setTagging] = useState(false)
   useEffect(() => {

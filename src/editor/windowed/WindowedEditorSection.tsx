@@ -3,19 +3,19 @@ import { type ReactNode, useEffect, useRef } from 'react'
 interface WindowedEditorSectionProps {
   section: { id: string }
   index: number
-  /** Without it the section is an empty place of about its height. */
+  /** The section's editor; without it, an empty placeholder of about the same height is shown. */
   children: ReactNode
-  /** The section's last height, or a guess. */
+  /** The section's last height in pixels, or an estimate. */
   height: number
   onVisibility(sectionId: string, isVisible: boolean, height: number): void
   onComposition(sectionId: string, isComposing: boolean): void
   onFocus(sectionId: string): void
 }
 
-/** So far above and below the screen, sections have their editors. */
+/** In pixels: sections within this distance of the visible area have an editor. */
 const margin = 1200
 
-/** One section of a long note. The first always has its editor: it holds the note's title. */
+/** One section of a long note. The first one always has an editor, because it contains the title. */
 export function WindowedEditorSection({
   section,
   index,

@@ -17,7 +17,7 @@ interface WindowedEditorInputs extends RichTextEditorInputs {
 
 const unknownHeight = 640
 
-/** Edits one long note in sections, of which only those near the screen have an editor. */
+/** Edits a long note in sections. Only sections near the visible area have an editor. */
 export function WindowedTiptapEditor({ cut, onFallback, ref, ...inputs }: WindowedEditorInputs) {
   const { sections, content } = cut
   const { note, onEditorReady, searchQuery } = inputs

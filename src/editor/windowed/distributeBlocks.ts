@@ -1,7 +1,7 @@
 import type { RichTextNode } from '@/content/formats'
 import { longestIncreasingSubsequence } from '@/lib/longestIncreasingSubsequence'
 
-/** The blocks of a changed note, each in the section where it stood, and new ones beside their neighbours. */
+/** Assigns the blocks of a changed note to their previous sections; new blocks go to the section of their neighbours. */
 export function distributeBlocks(
   sections: readonly (readonly RichTextNode[])[],
   blocks: readonly RichTextNode[],
@@ -23,7 +23,7 @@ export function distributeBlocks(
   return starts.map((start, section) => blocks.slice(start, starts[section + 1]))
 }
 
-/** A list has no id; its first item has. */
+/** The block's id; for a list, which has none, the id of its first item. */
 function nameOf({ attrs, content }: RichTextNode): string | undefined {
   if (typeof attrs?.blockId === 'string') return attrs.blockId
   return content?.[0] && nameOf(content[0])

@@ -11,7 +11,7 @@ interface Target {
 
 export type SectionOutline = ReturnType<typeof createSectionOutline>
 
-/** Headings and counts of all sections as those of one note. Each heading goes by its place in the list of all. */
+/** Combines headings and counts of all sections. A heading's position is its index in the combined list. */
 export function createSectionOutline(sections: readonly { id: string }[]) {
   const own = new Map<string, DocumentAnalysis>()
   let targets: Target[] = []

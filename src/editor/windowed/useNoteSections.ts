@@ -8,11 +8,11 @@ const switchTime = 'sorna:tiptap-subdocuments'
 
 export interface CutNote {
   sections: Section[]
-  /** What they were cut from. */
+  /** The note's content when it was split. */
   content: string
 }
 
-/** Only long notes are edited in sections, and only where this device asks for it. The function ends it. */
+/** Splits a long note into sections, if enabled on this device. The returned function switches to a single editor. */
 export function useNoteSections(note: Note): [CutNote | null, () => void] {
   const [cut, setCut] = useState(() => {
     const { noteId, decision } = getEditorRuntimeState()

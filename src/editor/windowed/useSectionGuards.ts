@@ -1,7 +1,7 @@
 import { type RefObject, useEffect } from 'react'
 import type { WindowedNote } from './windowedNote'
 
-/** What reaches from one section into another needs the whole note in one editor. */
+/** Switches to a single editor when a selection or a drag spans several sections. */
 export function useSectionGuards(scroller: RefObject<HTMLElement | null>, windowed: WindowedNote): void {
   useEffect(() => {
     const area = scroller.current

@@ -68,7 +68,7 @@ describe('a note in sections', () => {
     expect(texts().map((text) => text ?? '')).toEqual(expected)
   })
 
-  it('has what came into the note before there was an editor for it', () => {
+  it('shows changes made before a section had an editor', () => {
     const { host, sections, texts } = setUp()
     const [before, now] = [doc(...blocks), doc(line('one, mine'), ...blocks.slice(1))].map((one) => JSON.stringify(one))
     const note = { ...host.getNote(), content: now! }
@@ -77,7 +77,7 @@ describe('a note in sections', () => {
     expect(texts()[0]).toBe('one, mine')
   })
 
-  it('says which version it grew from, for as long as one editor lacks what others wrote', () => {
+  it('reports the older base version while one editor lacks remote changes', () => {
     const { change, write, saved } = setUp()
     change(line('one'), heading('two'), line('THREE', 'three'), ...blocks.slice(3))
     write(1, 'THREE', 'mine', 1)

@@ -12,16 +12,16 @@ import { createSectionOutline, type SectionOutline } from './sectionOutline'
 export interface Section {
   id: string
   content: string
-  /** Worked out once it is asked for. */
+  /** Computed on first use. */
   contentText?: string
-  /** An editor that lacks what others wrote there says so with its text. */
+  /** The version that the text is based on, if its editor lacks newer remote changes. */
   baseVersion?: number
 }
 
 const firstHeadingsDelay = 16
 const maxEmitted = 8
 
-/** Where a long note is cut for as long as it is open; null: it is edited as a whole. */
+/** Splits a long note into sections, which stay the same while it is open; null: it is edited as a whole. */
 export function splitIntoSections({ id, content }: Pick<Note, 'id' | 'content'>): Section[] | null {
   const document = readDocument(id, content)
   const sections = document && buildSubdocumentSections(id, JSON.stringify(document))
@@ -39,7 +39,7 @@ function readDocument(noteId: string, content: string): RichTextDocument | null 
   }
 }
 
-/** Why a note is edited as one document after all. */
+/** Why the editor switched from sections to a single document. */
 type FallbackReason =
   'subdocument-materialization-failed' | 'subdocument-cross-section-selection' | 'subdocument-cross-section-drop'
 
@@ -48,14 +48,14 @@ interface WindowedHost {
   save: NoteEditorInputs['onUpdate']
   keep: NoteEditorInputs['onKeep']
   onHeadings(headings: readonly DocumentHeading[]): void
-  /** The whole note takes the place of its sections, once it has been handed over. */
+  /** Called after all text was emitted, to replace the sections with a single editor. */
   onFallback(reason: FallbackReason): void
 }
 
 interface WindowedState {
   /** Sections with an editor. */
   shown: ReadonlySet<string>
-  /** The section that is written in: the toolbar is its. */
+  /** The section with the focus, which the toolbar applies to. */
   active: string | undefined
   stats: TextCounts
   /** The version of the note that the sections show. */
@@ -63,24 +63,24 @@ interface WindowedState {
 }
 
 /**
- * One long note in sections, each with an editor of its own, from its opening until it is left, or until it has to be
- * edited as a whole. To everybody else it is one text: it is saved, kept and joined with others' changes like any other.
+ * A long note that is edited in sections, each with its own editor, until it is closed or needs a single editor. For all
+ * other code it is one text, which is saved and merged like any other note.
  */
 export class WindowedNote {
   private readonly state: ObservableValue<WindowedState>
   private readonly editors = new Map<string, EditorHandle>()
   private readonly scrollers = new Map<string, (position: number) => void>()
   private readonly composing = new Set<string>()
-  /** Far from the screen. */
+  /** Sections far from the visible area. */
   private readonly away = new Set<string>()
   private readonly outline: SectionOutline
   private wanted: { sectionId: string; localPos: number } | null = null
   private headingsTimer: ReturnType<typeof setTimeout> | undefined
-  /** The whole texts that were handed over last: they come back with the note. */
+  /** The texts emitted last, to recognise them when they come back with the note. */
   private emitted: string[] = []
   private isOver = false
 
-  /** `shownContent`: what the sections were cut from. The note may have changed since. */
+  /** `shownContent`: the content that was split into sections. The note may have changed since. */
   constructor(
     readonly sections: readonly Section[],
     private readonly host: WindowedHost,
@@ -106,7 +106,7 @@ export class WindowedNote {
     this.isOver = true
   }
 
-  /** Sections don't suffice: the whole note goes into one editor, with every word. */
+  /** Emits all text and switches to a single editor for the whole note. */
   fallBack(reason: FallbackReason): void {
     if (this.isOver) return
     console.warn('[tiptap-windowing] fallback to monolithic editor', reason)
@@ -125,7 +125,7 @@ export class WindowedNote {
     return this.sectionOf(sectionId).content
   }
 
-  /** The note as a whole, with what the editors have handed over, and what is said of one section here. */
+  /** Combines the latest text of all sections. The argument overrides the text of one section. */
   private read({ id, title, baseTitle, ...written }: Partial<Section> & { title?: string; baseTitle?: string } = {}) {
     const sections = this.sections.map((section) => (section.id === id ? { ...section, ...written } : section))
     const content = assembleWindowedDocument(sections.map(({ content }) => content))
@@ -139,7 +139,7 @@ export class WindowedNote {
     return { _noteId: note.id, ...about, content, contentText, _baseVersion: Math.min(...versions) }
   }
 
-  /** From a section's editor, to be saved. */
+  /** Saves an update from the editor of a section. */
   edit(sectionId: string, update: EditorUpdate): ReturnType<NoteEditorInputs['onUpdate']> {
     const { title, _baseTitle: baseTitle, content, contentText, _baseVersion: baseVersion } = update
     if (content === undefined) return this.host.save(update)
@@ -154,13 +154,13 @@ export class WindowedNote {
     return this.host.save(whole)
   }
 
-  /** What is still being typed there. */
+  /** Stores text that is still being typed in a section as a local draft. */
   keep(sectionId: string, { title, content = '', contentText, _baseVersion: baseVersion }: EditorUpdate): void {
     const whole = this.read({ id: sectionId, title, content, contentText, baseVersion })
     if (whole) this.host.keep?.(whole)
   }
 
-  /** Text from elsewhere goes into the sections where it belongs. The others stay as they are. */
+  /** Distributes a remote change to its sections. The other sections aren't changed. */
   noteChanged({ id, content, version }: Note): void {
     const isOwn = content === this.shownContent || this.emitted.includes(content)
     this.shownContent = content
@@ -184,7 +184,7 @@ export class WindowedNote {
     this.state.change({ version })
   }
 
-  /** With what the editors still hold. */
+  /** A snapshot of the whole note, including text that wasn't emitted yet. */
   snapshot(): EditorSnapshot | null {
     const shown = new Map([...this.editors].map(([id, editor]) => [id, editor.getSnapshot()]))
     const sections = this.sections.map((section) => shown.get(section.id) ?? section)
@@ -194,7 +194,7 @@ export class WindowedNote {
     return content === null ? null : { content, contentText, ...(title !== undefined && { title }) }
   }
 
-  /** The editors hand over what they hold. */
+  /** Makes all editors emit their pending changes. */
   readonly flush = (): void => {
     for (const editor of this.handles) void editor.flushSave()
   }
@@ -204,14 +204,14 @@ export class WindowedNote {
     for (const editor of this.handles) editor.discardPending()
   }
 
-  // ---- what is on screen ----
+  // ---- visible sections ----
 
   show(sectionId: string): void {
     this.away.delete(sectionId)
     if (!this.get().shown.has(sectionId)) this.state.change({ shown: new Set(this.get().shown).add(sectionId) })
   }
 
-  /** An editor hands over its last words when it goes. One that is written in stays, and so does the first. */
+  /** Removes the editor of a section, which then emits its pending text. The focused section and the first one keep theirs. */
   hide(sectionId: string): void {
     this.away.add(sectionId)
     const { shown, active } = this.get()
@@ -248,7 +248,7 @@ export class WindowedNote {
 
   // ---- the outline ----
 
-  /** One section after the other, so that opening a long note doesn't wait for all of them. */
+  /** Reads the headings of one section at a time, so that a long note opens quickly. */
   private readHeadings(index: number): void {
     const section = this.sections[index]
     if (!section || this.isOver) return
@@ -269,7 +269,7 @@ export class WindowedNote {
     scrollTo(localPos)
   }
 
-  /** Gives the section to bring into view when its editor isn't there yet: it goes on to the heading by itself. */
+  /** Scrolls to a heading. If its section has no editor yet, returns the section to scroll to; the rest follows later. */
   goToHeading(place: number): string | null {
     const target = this.outline.find(place)
     if (!target) return null

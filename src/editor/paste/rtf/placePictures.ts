@@ -9,7 +9,7 @@ import type { RtfPicture } from './rtfPictures'
 import '@/editor/texts'
 
 interface PlacedPictures {
-  /** In the pictures' order; empty for those that found no place. */
+  /** Image addresses, in order; empty for images that couldn't be stored. */
   sources: string[]
   failed: number
 }
@@ -17,8 +17,8 @@ interface PlacedPictures {
 const maxUploadsAtOnce = 3
 
 /**
- * Uploads the pictures before they stand anywhere: inside the text, each would travel with every save. What the server
- * doesn't take stays in the text after all, as long as the note can still be opened for writing.
+ * Uploads the images before they are inserted: embedded ones would be sent with every save. Images that the server refuses
+ * are embedded anyway, as long as the note stays below the size limit for editing.
  */
 export async function placePictures(session: EditorSession, pictures: readonly RtfPicture[]): Promise<PlacedPictures> {
   const total = pictures.length
@@ -53,7 +53,7 @@ export async function placePictures(session: EditorSession, pictures: readonly R
   return { sources, failed: sources.filter((source) => !source).length }
 }
 
-/** The pictures in the places that the HTML keeps for them; behind the text where it keeps none. */
+/** Inserts the images into the empty `<img>` elements of the HTML, or after the text if there are none. */
 export function joinTextAndPictures(html: string, text: string, sources: readonly string[]): string {
   if (/<img\b/i.test(html)) return fillEmptyImageSources(html, sources)
   const lines = text.split(/\r\n?|\n/).filter((line) => line.trim())

@@ -1,6 +1,6 @@
 import { extractRtfImages, type RtfPicture } from './rtfPictures'
 
-/** Beside the page, since the text may have many megabytes; on it where no worker runs. */
+/** Extracts images in a worker, because the RTF may have many megabytes; on the main thread if workers fail. */
 export async function extractRtfImagesAsync(rtf: string): Promise<RtfPicture[]> {
   if (typeof Worker === 'undefined') return extractRtfImages(rtf)
   let worker: Worker | undefined

@@ -1,4 +1,4 @@
-/** A picture as word processors put it on the clipboard. */
+/** An image from the RTF version of the clipboard. */
 export interface RtfPicture {
   type: 'image/png' | 'image/jpeg'
   bytes: Uint8Array<ArrayBuffer>
@@ -11,10 +11,10 @@ const signatures: [type: RtfPicture['type'], start: number[]][] = [
 
 const [open, close, backslash] = [...'{}\\'].map((sign) => sign.charCodeAt(0))
 
-/** How many pictures the text announces. Some may be of kinds that no browser shows. */
+/** Number of PNG and JPEG images declared in the RTF. */
 export const countRtfPictures = (rtf: string) => rtf.match(/\\(?:png|jpeg)blip/g)?.length ?? 0
 
-/** In the order of the text. Drawings in other formats, and the second copies for old programs, are left out. */
+/** Returns the images in text order. Skips other formats, and the duplicates for old programs (`nonshppict`). */
 export function extractRtfImages(rtf: string): RtfPicture[] {
   const pictures: RtfPicture[] = []
   for (const { index } of rtf.matchAll(/\{\\pict(?![a-z])/g)) {
@@ -26,7 +26,7 @@ export function extractRtfImages(rtf: string): RtfPicture[] {
   return pictures
 }
 
-/** The group's own digits. Those of groups inside it say other things, such as the picture's id. */
+/** Decodes the hex digits of the group. Nested groups contain other data, such as the image's id. */
 function readPicture(rtf: string, start: number): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(endOfGroup(rtf, start) - start)
   let size = 0
@@ -39,7 +39,7 @@ function readPicture(rtf: string, start: number): Uint8Array<ArrayBuffer> {
       if (depth === 0) break
       depth -= 1
     } else if (code === backslash) {
-      // A control word with its number, or an escaped sign.
+      // A control word with its number, or an escaped character.
       at += 1
       if (isLetter(rtf.charCodeAt(at))) {
         while (isLetter(rtf.charCodeAt(at + 1))) at += 1
@@ -59,7 +59,7 @@ function readPicture(rtf: string, start: number): Uint8Array<ArrayBuffer> {
   return bytes.slice(0, size)
 }
 
-/** Near enough to know how much room a picture needs: half of it would do. */
+/** Upper bound of the group's end, used to allocate the buffer. */
 function endOfGroup(rtf: string, start: number): number {
   const next = rtf.indexOf('{\\pict', start)
   return next === -1 ? rtf.length : next
