@@ -13,7 +13,7 @@ const markdownBlocks: BlockFormat = {
   send: postBlockPatch,
 }
 
-/** What the note pane mounts for a note stored as Markdown. */
+/** The editor of a Markdown note, as used by the note pane. */
 export function MarkdownEditorInitializationRuntime({ onEditorReady, ...inputs }: MarkdownEditorInputs) {
   const reportReady = useEditorReadyWatchdog({ noteId: inputs.note.id, engine: 'markdown', onEditorReady })
   return <MarkdownEditor {...inputs} onEditorReady={reportReady} />

@@ -4,21 +4,21 @@ import type { SourceStateTransfer } from './source/sourceStateTransfer'
 
 export interface MarkdownEditorInputs extends NoteEditorInputs {
   ref?: Ref<EditorHandle>
-  /** The editor's current text, a moment after each pause in typing; for whoever mirrors the note. */
+  /** Called with the current text after pauses in typing, for other views of the note. */
   onLocalUpdate?(update: EditorUpdate): void
   /** Guests of a shared note have no tags. */
   isGuest?: boolean
-  /** The text may soon be that of a document shared with others: see `EditorHandle.joinText`. */
+  /** The text may be connected to a shared document later, see `EditorHandle.joinText`. */
   mayJoin?: boolean
-  /** Nothing that the editor has handed over is still on its way. */
+  /** Whether all saves have finished. */
   isIdle?(): boolean
-  /** The words that the note was found by. */
+  /** The search query from which the note was opened. */
   searchQuery?: string
-  /** From the editor that showed this note until now, and to the next one. */
+  /** Transfers the editor state when the note changes its editor. */
   handover?: SourceStateTransfer
 }
 
 export interface SourceEditorInputs extends MarkdownEditorInputs {
-  /** The pane wants everything handed over that is not safe yet. */
+  /** Called when the pane requests all unsaved text. */
   onFlush?(): void
 }

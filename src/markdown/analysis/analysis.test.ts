@@ -25,7 +25,7 @@ it.each([
   expect(analyzeMarkdown(text).plainText).toBe(plain)
 })
 
-it('a text beyond all limits keeps its beginning and its end, and is counted whole', () => {
+it('keeps the beginning and end of huge texts, and counts them completely', () => {
   const { plainText, stats, headings } = analyzeMarkdown(`${'# 你好 world\n'.repeat(401)}${'x'.repeat(1_000_001)}`)
   expect(headings).toHaveLength(400)
   expect(stats).toMatchObject({ words: 401 * 3 + 1, chars: 401 * 9 + 1_000_001 })
@@ -33,7 +33,7 @@ it('a text beyond all limits keeps its beginning and its end, and is counted who
   expect(fallbackPlainText('y'.repeat(1_000_001))).toBe(`${'y'.repeat(800_000)}\n\n…\n\n${'y'.repeat(200_000)}`)
 })
 
-it('a line of a million marks takes no longer than other text', () => {
+it('analyzes a line of a million marks as fast as other text', () => {
   const begin = process.cpuUsage()
   for (const mark of ['[', '![', '](', '<a', '# ', '\\', ' ', '- ', '`']) {
     analyzeMarkdown(mark.repeat(1_000_000 / mark.length))

@@ -4,11 +4,11 @@ import { stripInvisibles } from '@/content/invisibles'
 import type { DocumentHeading } from '@/editor/saveContract'
 import { countText, type TextCounts } from '@/lib/countText'
 
-/** Outline, search text and counts of a Markdown text, read line by line: fast enough for texts of any size. */
+/** Outline, search text and counts of a Markdown text. It is read line by line, which is fast enough for any size. */
 export interface MarkdownAnalysis {
   /** Length of the analysed text. */
   sourceCharacters: number
-  /** At most as long as a search needs. */
+  /** Limited to the length used by the search. */
   plainText: string
   headings: DocumentHeading[]
   stats: TextCounts
@@ -16,10 +16,10 @@ export interface MarkdownAnalysis {
 
 const maxSearchText = 1_000_000
 const maxOutline = 400
-/** Each pattern gives up at the next mark of its own kind: none reads a very long line more than once. */
+/** All patterns stop at the next mark of their own kind, so that very long lines are read only once. */
 const label = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
 
-/** In this order. */
+/** Applied in this order. */
 const replacements: readonly [RegExp, string][] = [
   [/^\s{0,3}#{1,6}\s+/, ''],
   [/^\s{0,3}>\s?/, ''],
@@ -28,7 +28,7 @@ const replacements: readonly [RegExp, string][] = [
   [new RegExp(`!?${label}\\([^()]*(?:\\([^()]*\\)[^()]*)*\\)`, 'g'), '$1'],
   [new RegExp(`${label}\\[[^[\\]]*\\]`, 'g'), '$1'],
   [/<((?:https?:\/\/|mailto:)[^<>]*)>/gi, '$1'],
-  // Only what can be a tag: "a < b, b > c" is text.
+  // Only possible tags: "a < b, b > c" is text.
   [/<[/!?a-z][^<>]*>/gi, ''],
   [/^[=-]{3,}\s*$/, ''],
   [/[*_~`]/g, ''],
@@ -45,7 +45,7 @@ export function analyzeMarkdown(
     if (heading) headings.push({ id: `large-md-h-${pos}`, level, text: heading, pos })
   }
   let fence: Fence | null = null
-  /** The line before, as far as it may turn out to be a heading once it is underlined. */
+  /** The previous line, which is a heading if this one underlines it. */
   let candidate: { text: string; pos: number } | null = null
   for (let pos = 0; pos < text.length; ) {
     const lineFeed = text.indexOf('\n', pos)
@@ -83,17 +83,17 @@ export function analyzeMarkdown(
   }
 }
 
-/** A closing run of `#` is no part of the heading; the one of "C#" is. */
+/** Removes closing `#` characters, but not that of "C#". */
 const headingText = (plain: string) => plain.replace(/(?:^|(?<!\s)\s+)#+\s*$/, '').trim()
 
-/** A text too long for a search keeps its beginning and its end. */
+/** Shortens long texts to their beginning and end. */
 function cutSearchText(text: string, limit: number): string {
   if (text.length <= limit) return text
   const head = Math.floor(limit * 0.8)
   return `${text.slice(0, head)}\n\n…\n\n${text.slice(head - limit)}`
 }
 
-/** What can be saved as a note's search text before its analysis has come. */
+/** The search text of a note until it is analyzed. */
 export const fallbackPlainText = (text: string) => stripInvisibles(cutSearchText(text, maxSearchText))
 
 function plainLine(line: string): string {

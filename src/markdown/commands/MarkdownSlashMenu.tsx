@@ -18,7 +18,7 @@ interface MarkdownSlashMenuProps {
 const gap = 6
 const maxHeight = 288
 
-/** Mounted while a slash command is being typed. Typing goes on in the editor and narrows the list. */
+/** The menu shown while a slash command is typed. The editor keeps the focus, and typing filters the list. */
 export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlashMenuProps) {
   const { query, from, coords } = state
   const [highlight, setHighlight] = useState({ query, index: 0 })
@@ -40,7 +40,7 @@ export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlash
 
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
     if (isComposing(event) || view.composing) {
-      // The Enter that ends a composition belongs to the input method alone.
+      // Enter only ends the composition of the input method here.
       if (event.key === 'Enter') event.stopPropagation()
       return
     }
@@ -63,7 +63,7 @@ export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlash
     return () => view.dom.removeEventListener('keydown', listener, true)
   }, [view])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another row is highlighted
+  // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls to the highlighted row
   useEffect(() => {
     active.current?.scrollIntoView({ block: 'nearest' })
   }, [index, query])

@@ -2,7 +2,7 @@ import { stripBlockMarkerTokens } from '@/content/blockMarkers'
 import { captureFromNote } from '@/shell/taskCapture'
 import type { MarkdownCommand } from './formatting'
 
-/** Opens the quick capture with what is selected, or with the note alone. The text itself says which note it is. */
+/** Opens the quick capture with the selection and a link to the note, whose id is in the attributes of the editor. */
 export const captureSelection: MarkdownCommand = (view) => {
   const { from, to } = view.state.selection.main
   const { noteId = '', taskCaptureTitle = '' } = view.contentDOM.dataset

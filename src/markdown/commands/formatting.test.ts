@@ -32,7 +32,7 @@ function stateOf(marked: string): EditorState {
 }
 
 function run(marked: string, ...commands: MarkdownCommand[]): string {
-  // Commands need no more of a view than this; the rest wants a real screen.
+  // Commands only need this part of a view.
   const view = {
     state: stateOf(marked),
     dom: document.createElement('div'),

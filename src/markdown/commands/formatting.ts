@@ -4,8 +4,8 @@ import { findBlockMarkers, stripBlockMarkers, stripBlockMarkerTokens } from '@/c
 import { clamp } from '@/lib/clamp'
 
 /**
- * Formatting a Markdown note means editing its source. Toolbar, selection bubble, shortcuts and slash menu run these
- * commands. Each changes the text in one step, answers whether it did, and gives the editor the focus back.
+ * A formatting command, used by the toolbar, the selection bubble, shortcuts and the slash menu. It edits the source in one
+ * undo step, returns whether it changed something, and returns the focus to the editor.
  */
 export type MarkdownCommand = (view: EditorView) => boolean
 
@@ -14,7 +14,7 @@ const bullet = /^[-*+]\s+/
 const number = /^\d+\.\s+/
 const quote = '> '
 
-/** After the click that ran a command, so that the focus does not stay on its button. */
+/** Focuses the editor after the click on a button has been handled. */
 export function focusLater(view: EditorView): void {
   queueMicrotask(() => {
     if (view.dom.isConnected) view.focus()
@@ -27,7 +27,7 @@ export const toggleStrikethrough = toggleWrap('~~')
 export const toggleUnderline = toggleWrap('<u>', '</u>')
 export const toggleInlineCode = toggleWrap('`')
 
-/** Puts marks around each selected range, or takes them away. */
+/** Adds marks around each selected range, or removes them. */
 function toggleWrap(before: string, after = before): MarkdownCommand {
   return (view) => {
     const { state } = view
@@ -51,7 +51,7 @@ function toggleWrap(before: string, after = before): MarkdownCommand {
       if (endsWithMark(left, before) && startsWithMark(right, after)) {
         return unwrap(range, { from: from - before.length, to: to + after.length })
       }
-      // The second press ends the formatted text that is being typed.
+      // While typing formatted text, the second press moves the caret behind the closing mark.
       if (range.empty && startsWithMark(right, after) && isOpen(left, before, after)) {
         return { range: EditorSelection.cursor(to + after.length) }
       }
@@ -71,7 +71,7 @@ function toggleWrap(before: string, after = before): MarkdownCommand {
   }
 }
 
-/** Of a run of stars, the first pair is bold and a single one italic: `**` at a border is not two times italic. */
+/** Whether the text ends with the mark. In a run of stars, pairs are bold and a remaining one is italic. */
 function endsWithMark(text: string, mark: string): boolean {
   if (!text.endsWith(mark)) return false
   return !/^\*+$/.test(mark) || hasMark(/\**$/.exec(text)?.[0].length ?? 0, mark)
@@ -84,7 +84,7 @@ function startsWithMark(text: string, mark: string): boolean {
   return !/^\*+$/.test(mark) || hasMark(/^\**/.exec(text)?.[0].length ?? 0, mark)
 }
 
-/** The last opening mark before the caret isn't closed yet. */
+/** Whether the last opening mark before the caret isn't closed. */
 function isOpen(left: string, before: string, after: string): boolean {
   if (before !== after) return left.lastIndexOf(before) > left.lastIndexOf(after)
   // Pairs of stars are bold, a single one is italic.
@@ -94,19 +94,19 @@ function isOpen(left: string, before: string, after: string): boolean {
   return marks % 2 === 1
 }
 
-/** Levels run from 1 to 6; whatever a caller sends is brought into them. */
+/** Sets the heading level, limited to 1 to 6. */
 export function setHeadingPrefix(level: number): MarkdownCommand {
   const depth = Number.isFinite(level) ? clamp(Math.trunc(level), 1, 6) : 1
   return toggleLinePrefix(`${'#'.repeat(depth)} `, [/^#{1,6}\s+/])
 }
 
 /**
- * On every selected line, the first pattern that matches decides: the very prefix goes, another one is replaced. An item
- * of a deeper list stays as deep.
+ * Toggles a prefix on the selected lines. The same prefix is removed, and others that match `patterns` are replaced. List
+ * items keep their indentation.
  */
 function toggleLinePrefix(prefix: string, patterns: readonly RegExp[]): MarkdownCommand {
   return changeLines((text, isAlone) => {
-    // Between selected paragraphs an empty line is no item; in a quote it holds them together.
+    // Empty lines between selected paragraphs get no prefix, except in quotes.
     if (!isAlone && prefix !== quote && !stripBlockMarkerTokens(text).trim()) return { length: 0, insert: '' }
     const depth = /^[ \t]*/.exec(text)?.[0].length ?? 0
     const found = patterns.map((pattern) => pattern.exec(text.slice(depth))?.[0]).find((match) => match !== undefined)
@@ -143,7 +143,7 @@ function changeLines(edit: LineEdit): MarkdownCommand {
     })
     if (changes.length > 0) {
       const set = view.state.changes(changes)
-      // A caret at the line's start belongs behind the new prefix.
+      // Moves a caret at the start of the line behind the new prefix.
       view.dispatch({ changes: set, selection: selection.map(set, 1), userEvent: 'input.format', scrollIntoView: true })
     }
     focusLater(view)
@@ -151,7 +151,7 @@ function changeLines(edit: LineEdit): MarkdownCommand {
   }
 }
 
-/** Fences the selected lines, or takes the fences off when the selection reaches from one to the other. */
+/** Adds a code fence around the selected lines, or removes it if the selection includes both fences. */
 export const toggleCodeFence: MarkdownCommand = (view) => {
   const { doc, selection } = view.state
   const first = doc.lineAt(selection.main.from)
@@ -170,7 +170,7 @@ export const toggleCodeFence: MarkdownCommand = (view) => {
     const isApart = first.number === 1 || doc.line(first.number - 1).text === ''
     const opening = `${isApart ? '' : '\n'}\`\`\`\n`
     const text = doc.sliceString(first.from, last.to)
-    // Inside the fence a block's marker would be code: it goes below.
+    // Inside the fence, a block marker would be code, so it is moved below.
     const marker = findBlockMarkers(text).at(-1)
     const insert = `${opening}${stripBlockMarkers(text)}\n\`\`\`\n${marker ? `^${marker.blockId}\n` : ''}`
     view.dispatch({

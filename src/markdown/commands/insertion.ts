@@ -6,7 +6,7 @@ import '@/editor/texts'
 export const insertHorizontalRule: MarkdownCommand = (view) =>
   insertAtSelection(view, `${lineBreakBefore(view)}\n---\n\n`)
 
-/** Replaces the main selection. The caret goes behind the text, or selects the part that `select` names. */
+/** Replaces the selection. The caret is placed after the text, or the range `select` is selected. */
 function insertAtSelection(view: EditorView, text: string, select?: { from: number; to: number }): boolean {
   const { from, to } = view.state.selection.main
   const anchor = from + (select?.from ?? text.length)
@@ -24,7 +24,7 @@ function lineBreakBefore({ state }: EditorView): '' | '\n' {
   return state.doc.lineAt(state.selection.main.from).from === state.selection.main.from ? '' : '\n'
 }
 
-/** The address is selected, so typing replaces it. */
+/** Inserts a link and selects its address, so that typing replaces it. */
 export const insertLinkTemplate: MarkdownCommand = (view) => {
   const { from, to } = view.state.selection.main
   const start = `[${view.state.sliceDoc(from, to)}](`
@@ -32,7 +32,7 @@ export const insertLinkTemplate: MarkdownCommand = (view) => {
   return insertAtSelection(view, `${start}${address})`, { from: start.length, to: start.length + address.length })
 }
 
-/** Three columns, and three rows with the header. */
+/** Inserts a table with three columns and three rows including the header. */
 export const insertTableTemplate: MarkdownCommand = (view) => {
   const row = (cell: (column: number) => string) => `| ${[1, 2, 3].map(cell).join(' | ')} |`
   const header = row((column) => t('markdown.tableColumn', { n: column }))

@@ -17,7 +17,7 @@ import type { MarkdownSlashItem } from './slashItems'
 import '@/editor/texts'
 import '@/notes/journals/texts'
 
-/** Days whose journals can be linked; the links go where the caret stood, whatever is typed meanwhile. */
+/** Slash commands for links to journals. The link is inserted at the original caret even if the user continues typing. */
 export function buildMarkdownJournalSlashItems(places: InsertPlaces): MarkdownSlashItem[] {
   return JOURNAL_SLASH_ITEMS.map((item) => ({
     ...journalItemTexts(item),

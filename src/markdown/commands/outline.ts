@@ -4,7 +4,7 @@ import { stripBlockMarkers } from '@/content/blockMarkers'
 import { scanMarkdownHeadings } from '@/content/markdownBlocks'
 import type { DocumentHeading } from '@/editor/saveContract'
 
-/** Headings of levels 1 to 3, underlined ones included, as far as the editor has read the text. */
+/** Headings of levels 1 to 3, including underlined ones, in the part of the text that the editor has parsed. */
 export function collectMarkdownOutline({ state }: Pick<EditorView, 'state'>): DocumentHeading[] {
   const headings: DocumentHeading[] = []
   syntaxTree(state).iterate({
@@ -18,14 +18,14 @@ export function collectMarkdownOutline({ state }: Pick<EditorView, 'state'>): Do
           .trim()
         if (text) headings.push({ id: `h-${from}`, level, text, pos: from })
       }
-      // Headings stand among blocks: there is no need to look inside a paragraph.
+      // Headings are never inside of these blocks.
       return !level && name !== 'Paragraph' && name !== 'FencedCode' && name !== 'Table'
     },
   })
   return headings
 }
 
-/** The editor's headings, with the deeper levels and whatever it has not read yet. Markers are no part of a heading. */
+/** Adds deeper levels and headings in the unparsed part of the text. Block markers are removed. */
 export function mergeMarkdownHeadings(editorHeadings: readonly DocumentHeading[], text: string): DocumentHeading[] {
   const headings = new Map<string, DocumentHeading>()
   function add(heading: DocumentHeading): void {

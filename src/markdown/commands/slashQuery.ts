@@ -5,14 +5,14 @@ import { isInCode } from '../source/isInCode'
 export interface SlashQueryState {
   active: boolean
   query: string
-  /** Where the slash stands. */
+  /** The position of the slash. */
   from: number
   coords: Pick<Rect, 'top' | 'left' | 'bottom'> | null
 }
 
 export const inactiveSlashQuery: SlashQueryState = { active: false, query: '', from: 0, coords: null }
 
-/** A slash at the line's start or behind a blank, up to the caret. Never in code. */
+/** Finds a slash before the caret, at the start of the line or after a space, but not in code. */
 export function findSlashQuery(state: EditorState): { query: string; from: number } | null {
   const { head, empty } = state.selection.main
   if (!empty) return null
@@ -22,7 +22,7 @@ export function findSlashQuery(state: EditorState): { query: string; from: numbe
   return { query: match[1], from: head - match[1].length - 1 }
 }
 
-/** Tells where a slash command is being typed, and when it no longer is. */
+/** Reports while a slash command is being typed. */
 export function slashQueryPlugin(report: (state: SlashQueryState) => void): Extension {
   return ViewPlugin.fromClass(
     class {

@@ -35,10 +35,10 @@ import { largeTextExtensions } from './largeTextExtensions'
 import '@/editor/texts'
 
 const saveDelay = 1200
-/** One of two notes above each other keeps its room for the text. */
+/** Hidden in low panes, to leave space for the text. */
 const lowPane = '[@container_(max-height:480px)]:hidden'
 
-/** The editor of a Markdown note too large for the tools of the others: it draws what is on screen, and reads in the background. */
+/** The editor for very large Markdown notes. It renders only visible text and analyzes it in the background. */
 export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs & { mode: EditorRuntimeMode }) {
   const { note, editable, isGuest = false, onEditorReady, searchQuery } = inputs
   const { t } = useTranslation()
@@ -49,7 +49,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
   const [words, setWords] = useState(0)
   const [isReading, setReading] = useState(true)
   const [isShared, setShared] = useState(false)
-  /** The text as it was when the preview was opened. null: the source is shown. */
+  /** The text at the time of opening the preview, or `null` while the source is shown. */
   const [snapshot, setSnapshot] = useState<string | null>(null)
   const [preview, setPreview] = useState<HTMLDivElement | null>(null)
 
@@ -96,7 +96,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
   useEffect(() => {
     if (!view || !searchQuery?.trim()) return
     showFoundWords(view, searchQuery)
-    // Under a finger the keyboard would cover what was found.
+    // On touch devices, the on-screen keyboard would cover the match.
     if (!isTouchDevice()) view.focus()
   }, [view, searchQuery])
 

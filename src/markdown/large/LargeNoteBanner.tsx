@@ -10,7 +10,7 @@ interface LargeNoteBannerProps {
   children: ReactNode
 }
 
-/** Why this note looks other than the rest. */
+/** Explains why a large note is shown differently. */
 export function LargeNoteBanner({ tone, title, size, className, children }: LargeNoteBannerProps) {
   return (
     <div

@@ -15,11 +15,11 @@ import '@/editor/texts'
 
 type ViewerInputs = Pick<NoteEditorInputs, 'note' | 'onHeadingsChange' | 'onEditorReady'> & {
   ref?: Ref<EditorHandle>
-  /** The words that the note was found by. */
+  /** The search query from which the note was opened. */
   searchQuery?: string
 }
 
-/** A rich-text note too large for any editor: its plain text, to read, search and copy. The note itself stays as it is. */
+/** Shows the plain text of a rich-text note that is too large for any editor. The note isn't changed. */
 export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorReady, searchQuery }: ViewerInputs) {
   const { t } = useTranslation()
 
@@ -39,7 +39,7 @@ export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorR
     }),
     [note],
   )
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another note takes the outline of the one before
+  // biome-ignore lint/correctness/useExhaustiveDependencies: clears the outline of the previous note
   useEffect(() => onHeadingsChange?.([]), [note.id, onHeadingsChange])
   useEffect(() => {
     onEditorReady?.((position) => area.current && showStretch(area.current, position, position))
@@ -127,7 +127,7 @@ function showStretch(area: HTMLTextAreaElement, from: number, to: number): void 
   area.scrollTop = heightOf(area, area.value.slice(0, from)) - area.clientHeight / 2
 }
 
-/** Of a text with its lines wrapped as they are in this area. */
+/** The height of a text when wrapped like in this area. */
 function heightOf(area: HTMLTextAreaElement, text: string): number {
   const twin = area.cloneNode() as HTMLTextAreaElement
   twin.value = text

@@ -10,7 +10,7 @@ import { LargeMarkdownSafeEditor } from './LargeMarkdownSafeEditor'
 
 const checkDelay = 2500
 
-/** The editor that a Markdown note of this size needs. */
+/** Selects the editor for a Markdown note by its size. */
 export function MarkdownEditorOfSize(inputs: SourceEditorInputs) {
   const [handover] = useState(createSourceStateTransfer)
   const mode = useSettledMode(inputs.note, handover)
@@ -19,8 +19,8 @@ export function MarkdownEditorOfSize(inputs: SourceEditorInputs) {
 }
 
 /**
- * While a note is open it keeps its editor, however its length changes, unless it has become far too long for it. Then it
- * gets the other one in a pause, once it holds every word: nobody loses the line.
+ * An open note keeps its editor until it is far too long for it. The editor is then replaced during a pause in typing, after
+ * all text is saved.
  */
 function useSettledMode(note: Note, handover: SourceStateTransfer): EditorRuntimeMode {
   const [mode, setMode] = useState(() => decide(note).mode)

@@ -1,6 +1,6 @@
 const maxDelay = 500
 
-/** Does something once the page has been painted. A hidden page never is, and does it all the same. Gives what calls it off. */
+/** Runs `work` after the next paint, or after a timeout in hidden pages. Returns a function that cancels it. */
 export function afterPaint(work: () => void): () => void {
   let frame = requestAnimationFrame(() => {
     frame = requestAnimationFrame(run)

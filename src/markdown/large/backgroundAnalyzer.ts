@@ -5,10 +5,10 @@ import { fallbackPlainText, type MarkdownAnalysis } from '../analysis/analyzeMar
 import type { TextAnalyzer, TextListener } from '../source/textAnalyzer'
 
 const analysisDelay = 450
-/** The text is drawn first, on a phone, too. */
+/** Milliseconds to wait, so that the text is rendered first. */
 const drawingTime = 300
 
-/** Has large texts read beside the page, a moment after each pause. What was read of an older text never counts. */
+/** Analyzes large texts in a worker after pauses in typing. Results for older texts are ignored. */
 export function openBackgroundAnalyzer(
   view: EditorView,
   listener: TextListener,

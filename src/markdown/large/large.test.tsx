@@ -48,7 +48,7 @@ function open(content: string) {
   return { updates, ref, onHeadingsChange, show: (note: Note) => rerender(draw(note)) }
 }
 
-it('a very large note is saved after a pause, with the search text that was read meanwhile', () => {
+it('saves a very large note after a pause, including its analyzed search text', () => {
   const { updates, ref, onHeadingsChange } = open(`# Title\n\n${'**word** '.repeat(100_000)}`)
   wait(400)
   expect(onHeadingsChange).toHaveBeenLastCalledWith([{ id: 'large-md-h-0', level: 1, text: 'Title', pos: 0 }])
@@ -68,7 +68,7 @@ it('a very large note is saved after a pause, with the search text that was read
   expect(updates).toHaveLength(1)
 })
 
-it('who writes in a very large note before it is painted, and leaves it, loses nothing', () => {
+it('saves text typed into a very large note before its first paint', () => {
   const { updates, ref } = open('long '.repeat(200_000))
   typeAt(0, 'so ')
   expect(ref.current?.getSnapshot()?.content?.slice(0, 7)).toBe('so long')
@@ -92,7 +92,7 @@ it.each([
   expect(shownView()).toBe(view)
 })
 
-it('a note far too long for its editor changes it in a pause, and caret and undo go along', () => {
+it('replaces the editor of a note that became too long, keeping caret and undo history', () => {
   const { updates, show } = open('small')
   typeAt(5, ` and ${'long '.repeat(80_000)}`)
   wait(600)
@@ -101,12 +101,12 @@ it('a note far too long for its editor changes it in a pause, and caret and undo
   wait(2000)
   typeAt(5, 'er')
   wait(600)
-  // The note lacks the last letters: their editor stays.
+  // The last letters aren't saved yet, so the editor isn't replaced.
   expect(isLarge()).toBe(false)
   openSearchPanel(shownView())
   show(noteOf(updates[1]?.content as string, { version: 3 }))
   wait(6000)
-  // Whoever searches goes on in the same field.
+  // The editor isn't replaced while its search is open.
   expect(isLarge()).toBe(false)
   closeSearchPanel(shownView())
   shownView().focus()
@@ -119,7 +119,7 @@ it('a note far too long for its editor changes it in a pause, and caret and undo
   expect(shownView().state.doc.sliceString(0, 9)).toBe('small and')
 })
 
-it('rich text too large for any editor is shown as text, at the words it was found by', () => {
+it('shows huge rich text as plain text, scrolled to the search match', () => {
   const ref = createRef<EditorHandle>()
   const note = noteOf('{}', { contentFormat: 'tiptap-json', contentText: 'one\nİstanbul (Two)\nthree' })
   const { rerender } = render(<LargeRichTextSafeViewer ref={ref} note={note} searchQuery="(two)" />)

@@ -17,7 +17,7 @@ const theme = EditorView.theme({
   },
 })
 
-/** The plain source of a large text. The largest go without colours, and their lines don't wrap. */
+/** Extensions for large texts. The largest ones have no syntax colors and no line wrapping. */
 export function largeTextExtensions(mode: EditorRuntimeMode): Extension {
   return [
     lineNumbers(),

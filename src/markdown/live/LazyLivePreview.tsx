@@ -2,7 +2,7 @@ import { lazyComponent } from '@/ui/lazyComponent'
 
 const Nothing = () => null
 
-/** Until it is there, the source is. */
+/** The source is shown until this is loaded. */
 export const LazyLivePreview = lazyComponent(async () => (await import('./LivePreview')).LivePreview, {
   Waiting: Nothing,
 })

@@ -20,7 +20,7 @@ interface BlockProps {
 
 const settleDelay = 200
 
-/** Draws the blocks of a source editor in their places, for as long as it is mounted. */
+/** Renders blocks within the source editor while it is mounted. */
 export function LivePreview({ view, editable }: { view: EditorView; editable: boolean }) {
   const [places] = useState(createBlockPortals)
   const [references, setReferences] = useState(() => collectReferences(view.state.doc.toString()))
@@ -55,7 +55,7 @@ export function LivePreview({ view, editable }: { view: EditorView; editable: bo
 }
 
 const Block = memo(function Block({ view, element, markdown, definitions, editable }: BlockProps) {
-  // Until now the place was as high as a guess.
+  // The height was only an estimate until now.
   useEffect(() => {
     element.style.minHeight = ''
   }, [element])

@@ -2,13 +2,13 @@ import type { EditorView } from '@codemirror/view'
 import { createObservableValue } from '@/lib/observableValue'
 
 interface BlockPlace {
-  /** Of the element, for as long as it is on the page. */
+  /** Identifies the element while it is in the page. */
   id: number
   element: HTMLElement
   markdown: string
 }
 
-/** What this needs to know of a block that is drawn. */
+/** The data of a rendered block. */
 interface PlacedWidget {
   readonly markdown: string
   height: number
@@ -16,7 +16,7 @@ interface PlacedWidget {
 
 export type BlockPortals = ReturnType<typeof createBlockPortals>
 
-/** The places that the editor makes for drawn blocks, near the viewport only. The component that draws follows them. */
+/** The elements that the editor creates for rendered blocks near the viewport. The React component renders into them. */
 export function createBlockPortals() {
   const widgets = new Map<HTMLElement, { id: number; widget: PlacedWidget }>()
   const places = createObservableValue<readonly BlockPlace[]>([])
@@ -34,7 +34,7 @@ export function createBlockPortals() {
 
   function measured(element: HTMLElement): void {
     const widget = widgets.get(element)?.widget
-    // The height of an empty place is a guess.
+    // The height of an empty element is only an estimate.
     if (widget && element.firstChild) widget.height = element.offsetHeight
   }
 
@@ -50,7 +50,7 @@ export function createBlockPortals() {
     places.set([...widgets].map(([element, { id, widget }]) => ({ id, element, markdown: widget.markdown })))
   }
 
-  /** The editor is at work still: what it did is told once it is done, and before the page is painted. */
+  /** Notifies listeners after the editor has finished its update, but before the next paint. */
   function moved(view: EditorView): void {
     editor = view
     if (isStale) return

@@ -7,7 +7,7 @@ interface SourceRange {
   to: number
 }
 
-/** A character of the source that the preview shows too. */
+/** A character of the source that is visible in the preview. */
 interface SourceCharacter extends SourceRange {
   text: string
 }
@@ -24,7 +24,7 @@ const hiddenText =
   /(?<=\S)==|==(?=\S)|^[ \t]*(?:>[ \t]*)+\[![\w-]+\][-+]?|\[\^[^\]\s]+\]:?|!?\[\[(?:[^\]|\n]*\|)?|\]\]|\^blk_\S+/gm
 /** Text in a drawn block that isn't part of the note, or comes from another one. */
 const foreignText = '.code-view > header, [data-footnote-ref], [data-footnote-backref], button, style, .sr-only'
-/** So much text has to be equal for the alignment to skip source that isn't drawn. */
+/** Length of equal text required to skip source that isn't rendered. */
 const minMatch = 8
 
 /** The source position of a click on a drawn block: at the clicked letter, or at the nearest place in the block. */

@@ -9,7 +9,7 @@ import { livePreview } from './livePreview'
 import { collectReferences, definitionsFor, findAnchor } from './references'
 
 const language = markdown({ base: markdownLanguage })
-/** On a busy machine the time that a new editor takes to read its text may not do. */
+/** Parses the whole text, because the editor's time limit may be too short on a busy machine. */
 const read = (state: EditorState) => {
   ensureSyntaxTree(state, state.doc.length, 5000)
   return state.update({}).state
@@ -20,7 +20,7 @@ const open = (doc: string, anchor = 0) =>
 
 const blocksOf = (state: EditorState) => [...liveBlocksFrom(read(state), 0)].map(({ markdown }) => markdown)
 
-/** Drawn blocks, as the editor is told of them. */
+/** The rendered blocks as reported to the editor. */
 function drawn(state: EditorState): string[] {
   const texts: string[] = []
   for (const decorations of state.facet(EditorView.decorations)) {
@@ -43,7 +43,7 @@ it.each([
 })
 
 describe('live preview', () => {
-  it('shows the source of what the selection touches, and of nothing else', () => {
+  it('shows the source of selected blocks only', () => {
     const state = open('one\n\ntwo\n\nthree')
     expect(drawn(state)).toEqual(['two', 'three'])
     expect(drawn(state.update({ selection: { anchor: 8 } }).state)).toEqual(['one', 'three'])
@@ -51,13 +51,13 @@ describe('live preview', () => {
     expect(drawn(state.update({ selection: { anchor: 1, head: 6 } }).state)).toEqual(['three'])
   })
 
-  it('draws nothing in documents that are too long', () => {
+  it('is disabled for documents that are too long', () => {
     const state = open(`one\n\n${'x'.repeat(349_996)}`)
     expect(drawn(state)).toEqual([])
     expect(drawn(state.update({ changes: { from: 10, to: 12 } }).state)).toHaveLength(1)
   })
 
-  it('follows every edit as if it had looked at the whole text again', () => {
+  it('updates blocks after edits like a complete analysis', () => {
     const pieces = [
       '# a',
       'b\nc',
@@ -92,7 +92,7 @@ describe('live preview', () => {
   })
 })
 
-it('lends a block what it refers to', () => {
+it('adds the definitions that a block refers to', () => {
   const text =
     'x[^b] [A  b] [^a]\n\n```\n[c]: no\n```\n\n[a b]: https://x.org\n  "T"\n\n[^a]: one\n[^b]: two words\n[^c]: never used\n\n## End'
   const references = collectReferences(text)

@@ -2,7 +2,7 @@ import { syntaxTree } from '@codemirror/language'
 import type { EditorState, Text } from '@codemirror/state'
 import { openingTag } from '../preview/segments'
 
-/** Whole lines of a note that are drawn together. */
+/** Lines of a note that are rendered together. */
 export interface LiveBlock {
   from: number
   to: number
@@ -19,10 +19,10 @@ const attributes = /^\s*\{:.*\}\s*$/
 const quote = /^\s*>/
 const item = /^\s*(?:[-+*]|\d+[.)])\s/
 const row = /^\s*\|/
-/** How far a block looks for the end of a formula or an element that it opens. */
+/** Maximum distance to the end of a formula or element that a block opens. */
 export const maxLookahead = 10_000
 
-/** The blocks from a position on, which lies inside none. */
+/** Yields the blocks after a position between blocks. */
 export function* liveBlocksFrom(state: EditorState, start: number): Generator<LiveBlock> {
   const { doc } = state
   const finish = ({ from, to }: Range): LiveBlock => ({ from, to, markdown: doc.sliceString(from, to) })
@@ -46,7 +46,7 @@ export function* liveBlocksFrom(state: EditorState, start: number): Generator<Li
 
 type Node = Tree['topNode']
 
-/** The parser takes the definition of a footnote for that of a link when it is a single word. */
+/** Whether a node is rendered. The parser reads footnote definitions of one word as link definitions. */
 function isDrawn({ name, from }: Node, doc: Text): boolean {
   return kinds.test(name) || (name === 'LinkReference' && doc.sliceString(from, from + 2) === '[^')
 }
@@ -63,7 +63,7 @@ function linesOf(node: Node, doc: Text): Range {
   return { from: first.from, to: last.to }
 }
 
-/** A formula, or an element such as `<details>`, may go on behind blank lines. */
+/** Finds the end of a formula or an element such as `<details>`, which may contain blank lines. */
 function findOpenEnd({ name }: Node, { from, to }: Range, doc: Text): number {
   if (name === 'FencedCode' || name === 'CodeBlock') return to
   const text = doc.sliceString(from, to)

@@ -15,22 +15,22 @@ import { findClickPosition } from './clickPosition'
 import { type LiveBlock, liveBlocksFrom, maxLookahead } from './liveBlocks'
 
 /*
- * Live preview: every block of the source that the selection doesn't touch is drawn. The blocks are kept with the state.
- * An edit looks again at those around it, and the others move along; blocks that the parser reaches later are added then.
+ * Live preview: renders every block that doesn't contain the selection. The blocks are part of the editor state. An edit
+ * only updates the blocks around it; blocks are added when the parser reaches them.
  */
 
 interface LiveState {
   blocks: DecorationSet
-  /** Those that are drawn. */
+  /** The rendered ones. */
   drawn: DecorationSet
   parsedTo: number
 }
 
 const maxDocument = 350_000
-/** What an edit may change before it: a line becomes a heading, a list goes on. */
+/** Number of characters before an edit that it may affect, for example by underlining a heading. */
 const nearby = 500
 const nothing: LiveState = { blocks: Decoration.none, drawn: Decoration.none, parsedTo: 0 }
-/** What answers presses itself, in place of the editor. */
+/** Elements that handle clicks themselves. */
 const controls = 'input, button, a, video, audio, iframe, summary'
 const lineHeight = 26
 const lineLength = 90
@@ -60,7 +60,7 @@ export function livePreview(places: BlockPortals): Extension {
     },
     provide: (field) => EditorView.decorations.from(field, ({ drawn }) => drawn),
   })
-  /** Left alone, the caret would pass over drawn blocks. */
+  /** Moves the caret into rendered blocks, which the editor would skip. */
   const step = (isForward: boolean) => (view: EditorView) => {
     const { state } = view
     const { main, ranges } = state.selection
@@ -73,7 +73,7 @@ export function livePreview(places: BlockPortals): Extension {
       isDrawn = true
       return false
     })
-    // A long line has several rows to go through first.
+    // A wrapped line has several rows.
     const target = isDrawn ? view.moveVertically(main, isForward).head : main.head
     if (!isDrawn || (target !== main.head && target >= line.from && target <= line.to)) return false
     const anchor = Math.min(from + main.head - line.from, to)
@@ -112,7 +112,7 @@ function linesAround({ doc }: EditorState, from: number, to: number): string {
   return doc.sliceString(doc.lineAt(from).from, doc.lineAt(to).to)
 }
 
-/** Up to the first block behind the change that is where it was: the text from there on reads as before. */
+/** Updates the blocks from the change up to the first unchanged block after it. */
 function collectAgain(
   blocks: DecorationSet,
   state: EditorState,
@@ -132,7 +132,7 @@ function collectAgain(
       end = block.from
       break
     }
-    // The same decoration knows how high it was drawn.
+    // An existing decoration keeps its measured height.
     add.push(known ?? mark(block))
     end = Math.max(end, block.to + 1)
   }
@@ -149,7 +149,7 @@ function findSame(blocks: DecorationSet, { from, to, markdown }: LiveBlock): Ran
   return same
 }
 
-/** In a locked note only what was searched for is shown as it is written. */
+/** Removes blocks with a selection. In read-only notes, only non-empty selections (search matches) count. */
 function withoutSelected(blocks: DecorationSet, { selection, readOnly }: EditorState): DecorationSet {
   let drawn = blocks
   for (const { from, to, empty } of selection.ranges) {
@@ -160,7 +160,7 @@ function withoutSelected(blocks: DecorationSet, { selection, readOnly }: EditorS
 }
 
 export class BlockWidget extends WidgetType {
-  /** As it was last drawn. */
+  /** The last measured height. */
   height = 0
 
   constructor(

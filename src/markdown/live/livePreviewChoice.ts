@@ -3,10 +3,10 @@ import { announce, on } from '@/lib/events'
 import { readLocalStorage, removeFromLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 
 const storageKey = 'sorna.markdown.live-preview.v1'
-/** Set when storage refuses the choice: it then lasts as long as the page. */
+/** Used if the choice can't be stored; it is then valid until the page is reloaded. */
 let isOnUnstored = false
 
-/** Live preview is on for all Markdown editors of this device, or for none. */
+/** Whether live preview is enabled, for all Markdown editors on this device. */
 export function useLivePreviewChoice(): [isOn: boolean, choose: (isOn: boolean) => void] {
   const choose = useCallback((next: boolean) => {
     isOnUnstored = next && !writeLocalStorage(storageKey, '1')

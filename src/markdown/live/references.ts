@@ -1,11 +1,11 @@
 import { closesFence, type Fence, findCodeRanges, openingFence } from '@/content/codeRanges'
 import { collectHeadingAnchors } from '../preview/headingAnchors'
 
-/** What the blocks of a note refer to, wherever it stands. */
+/** Link and footnote definitions anywhere in a note. */
 interface NoteReferences {
-  /** Written definitions, by label. */
+  /** Definitions by label. */
   links: ReadonlyMap<string, string>
-  /** Numbers, by label. */
+  /** Numbers by label. */
   footnotes: ReadonlyMap<string, number>
 }
 
@@ -36,7 +36,7 @@ export function collectReferences(text: string): NoteReferences {
 
 const keyOf = (label: string) => label.trim().replace(/\s+/g, ' ').toLowerCase()
 
-/** The definitions that a block needs when it is drawn alone. Each footnote holds its number in place of its text. */
+/** The definitions needed to render a block separately. Footnotes contain their number instead of their text. */
 export function definitionsFor(markdown: string, { links, footnotes }: NoteReferences): string {
   if (links.size + footnotes.size === 0 || !markdown.includes('[') || endsInCode(markdown)) return ''
   const text = keyOf(markdown)
@@ -48,7 +48,7 @@ export function definitionsFor(markdown: string, { links, footnotes }: NoteRefer
   ].join('\n\n')
 }
 
-/** What stands behind a fence that nobody closed is code, too. */
+/** Whether the text ends inside of an unclosed code fence. */
 function endsInCode(markdown: string): boolean {
   let fence: Fence | null = null
   for (const line of markdown.split(/\r?\n/)) {
@@ -58,7 +58,7 @@ function endsInCode(markdown: string): boolean {
   return fence !== null
 }
 
-/** Where a link inside the note leads: to the definition of a footnote, or to a heading. */
+/** The target position of a link within the note: a footnote definition or a heading. */
 export function findAnchor(text: string, id: string): number | undefined {
   if (!id.startsWith('fn-')) return collectHeadingAnchors(text).find((anchor) => anchor.id === id)?.pos
   return [...text.matchAll(footnote)].find(([, label = '']) => keyOf(label) === id.slice(3))?.index

@@ -59,7 +59,7 @@ export function CodeView({ code, language }: { code: string; language: string })
 
 type Tree = ReturnType<CodeHighlighter['highlight']>
 
-/** Plain text at first, and for good where the language is unknown. */
+/** Returns plain text until the code is highlighted, or permanently for unknown languages. */
 function useHighlighted(code: string, language: string): ReactNode {
   const [drawn, setDrawn] = useState<{ code: string; tree: Tree } | null>(null)
   useEffect(() => {

@@ -14,7 +14,7 @@ const scripts = 'allow-scripts'
 const ownOrigin = 'allow-same-origin'
 const otherRights = 'allow-forms allow-popups allow-presentation'
 
-/** Addresses copied from HTML may be escaped several times over. */
+/** Parses the address of a frame, which may be escaped several times if it was copied from HTML. */
 export function resolveFrameAddress(src: string): URL | null {
   let address = src.trim()
   for (let round = 0; round < 3; round += 1) address = address.replace(/&(?:amp|#0*38|#x0*26);/gi, '&')
@@ -24,9 +24,9 @@ export function resolveFrameAddress(src: string): URL | null {
 }
 
 /**
- * Pages of our own origin, or of our server's, must not act in the reader's name: with scripts they get an origin of
- * their own. To have a password filled in, a page keeps its origin and goes without scripts; only our pages for guests
- * have both.
+ * The sandbox of a frame. Pages of our own origin or server must not act as the user, so they get an opaque origin when
+ * scripts are allowed. For filling in a password, a page keeps its origin but can't run scripts; only our own guest pages
+ * may have both.
  */
 export function frameSandbox({ origin, pathname }: URL, hasPassword = false): string {
   const server = getServerUrl()
@@ -53,7 +53,7 @@ export function EmbeddedFrame({ src, title }: { src: string; title?: string }) {
     referrerPolicy: 'strict-origin-when-cross-origin',
     sandbox: frameSandbox(url, password !== null),
   }
-  // Another address gets another frame: the rights of a frame hold from before it loads.
+  // `key` creates a new frame for another address, because the sandbox is fixed when a frame loads.
   return (
     <div className="embedded-frame">
       {password === null ? (

@@ -41,16 +41,16 @@ import '@/editor/texts'
 interface MarkdownPreviewProps {
   markdown: string | null | undefined
   className?: string
-  /** Full width in place of a centred column. */
+  /** Uses the full width instead of a centered column. */
   compact?: boolean
   containerRef?: Ref<HTMLDivElement>
-  /** What scrolls the text together with what stands around it. Without it, the preview scrolls by itself. */
+  /** The element that scrolls the text. By default, the preview itself. */
   scroller?: RefObject<HTMLElement | null>
-  /** The index counts the tasks of the whole text, as `findMarkdownTasks` does. Without it, boxes can't be ticked. */
+  /** `index` is the number of the task as counted by `findMarkdownTasks`. Without this, tasks can't be checked. */
   onTaskCheckboxChange?(index: number, checked: boolean): void
-  /** For a block that is drawn alone: what it refers to in the rest of its note (`remarkStandaloneFootnotes`). */
+  /** For separately rendered blocks: definitions from the rest of the note, see `remarkStandaloneFootnotes`. */
   definitions?: string
-  /** For the same: a link within the note was followed. */
+  /** For separately rendered blocks: called for links within the note. */
   onAnchor?(id: string): void
 }
 
@@ -61,10 +61,10 @@ interface PageProps {
 }
 
 const margin = '1000px 0px'
-/** Of texts that were not drawn yet. */
+/** Estimated line height of text that isn't rendered yet. */
 const lineHeight = 24
 
-/** A Markdown note as a read-only page. Every `data-md-pos` in it is a position of the text given. */
+/** Renders Markdown. `data-md-pos` attributes contain positions in the source. */
 export function MarkdownPreview({
   markdown,
   className,
@@ -183,7 +183,7 @@ const Page = memo(function Page({ text, source, prepared }: PageProps) {
   )
 })
 
-/** Links follow the rule of all notes. Media may also come from the page itself. */
+/** Checks addresses of links and media. Media may also be relative to the page. */
 function allowAddress(url: string, key: string): string | undefined {
   if (key === 'href') return isAllowedLinkHref(url) ? url : undefined
   return !/^[a-z][a-z0-9+.-]*:/i.test(url) || /^(?:https?|blob|data):/i.test(url) ? url : undefined
@@ -196,7 +196,7 @@ interface SegmentProps {
   scroller: RefObject<HTMLElement | null>
 }
 
-/** A piece of a long text. Far from the viewport it is only as high as it was when last drawn. */
+/** A segment of a long text. Far from the viewport, it is replaced by an empty element of the same height. */
 function Segment({ segment, source, prepared, scroller }: SegmentProps) {
   const { id, start, end, markdown, text, isText } = segment
   const element = useRef<HTMLElement>(null)
@@ -211,14 +211,14 @@ function Segment({ segment, source, prepared, scroller }: SegmentProps) {
     return () => observer.disconnect()
   }, [scroller])
 
-  // Paper has all of it.
+  // Renders everything for printing.
   useEffect(() => {
     const draw = () => flushSync(() => setNear(true))
     window.addEventListener('beforeprint', draw)
     return () => window.removeEventListener('beforeprint', draw)
   }, [])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another height
+  // biome-ignore lint/correctness/useExhaustiveDependencies: measures again after changes of the text
   useLayoutEffect(() => {
     const measured = isNear ? Math.ceil(element.current?.getBoundingClientRect().height ?? 0) : 0
     if (measured > 0) setHeight(measured)

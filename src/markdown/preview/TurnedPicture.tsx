@@ -6,13 +6,13 @@ import type { PictureSize } from '@/editor/nodes/images/pictureSizes'
 interface TurnedPictureProps extends ComponentProps<'img'> {
   alt: string
   width?: number
-  /** Those of its element in the text: rich text leaves there how it was turned and mirrored. */
+  /** The attributes of its HTML element, which contain rotation and mirroring. */
   attributes: object
-  /** Until it is there: one that lies on its side gets its room by it. */
+  /** The expected size, to reserve space for a rotated image until it is loaded. */
   expected?: PictureSize | null
 }
 
-/** A picture of a Markdown text as its writer turned it. */
+/** A rotated or mirrored image in Markdown. */
 export function TurnedPicture({ attributes, alt, width, style, expected, onLoad, ...rest }: TurnedPictureProps) {
   const written = attributes as Record<string, unknown>
   const rotation = normalizeImageRotation(written['data-image-rotation'])
@@ -34,7 +34,7 @@ export function TurnedPicture({ attributes, alt, width, style, expected, onLoad,
         {...rest}
         ref={layOut}
         alt={alt}
-        // Its width is the frame's affair, before and after it has come.
+        // The frame determines the width.
         style={{ ...style, width: undefined, aspectRatio: undefined, margin: 0, maxHeight: 'none' }}
         onLoad={(event) => {
           layOut(event.currentTarget)

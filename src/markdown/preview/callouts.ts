@@ -4,8 +4,8 @@ import { calloutKindOf, calloutTitle } from '@/content/callouts'
 import { videoLinkLabel } from '@/content/schema/video'
 
 /**
- * What notes add to Markdown's blocks: a quote that begins with `[!kind]` is a callout, a paragraph that is only an
- * attribute list shows nothing, and the blanks of a hidden block marker make no line break.
+ * Extensions of Markdown blocks: quotes starting with `[!kind]` are callouts, paragraphs with only an attribute list are
+ * hidden, and spaces before hidden block markers don't cause line breaks.
  */
 export function remarkNoteBlocks({ source }: { source: string }): (tree: Root) => void {
   return (tree: Root) => {
@@ -28,7 +28,7 @@ export function remarkNoteBlocks({ source }: { source: string }): (tree: Root) =
   }
 }
 
-/** The line under a written video is for readers that can't play it. */
+/** Whether a paragraph is the fallback link below a video. */
 function isVideoLink({ children }: Paragraph, previous: RootContent | undefined): boolean {
   const [link] = children
   return (
@@ -59,7 +59,7 @@ function markCallout(quote: Blockquote): void {
   }
 }
 
-/** Takes what stands before the first line break out of a paragraph. */
+/** Removes the first line of a paragraph and returns its text. */
 function takeFirstLine(paragraph: Paragraph): string {
   let line = ''
   while (paragraph.children.length > 0) {
@@ -80,7 +80,7 @@ function takeFirstLine(paragraph: Paragraph): string {
   return line
 }
 
-/** The words of a node, without their looks. */
+/** The plain text of a node. */
 export function textOf(node: { value?: string; children?: readonly unknown[] } | object): string {
   const { value, children } = node as { value?: string; children?: readonly object[] }
   return value ?? children?.map(textOf).join('') ?? ''

@@ -1,11 +1,11 @@
 import { createContext } from 'react'
 
-/** What the elements of a preview need to know of the text around them. */
+/** Context for the elements of a preview. */
 export interface PreviewContextValue {
   /** Ids of headings, by source position. */
   headingIds: ReadonlyMap<number, string>
   scrollToAnchor(id: string): void
-  /** `pos` is where the task's list item begins. Missing: boxes can't be ticked. */
+  /** `pos` is the position of the list item. Without this, tasks can't be checked. */
   onTaskChange?(pos: number, checked: boolean): void
 }
 
@@ -14,7 +14,7 @@ export const PreviewContext = createContext<PreviewContextValue>({
   scrollToAnchor: () => {},
 })
 
-/** Where the piece of text begins that is being drawn. */
+/** The start position of the current segment. */
 export const SegmentStart = createContext(0)
-/** The list item around a task box: its source position, and the id under which its text names the box. */
+/** The list item of a checkbox: its source position, and the id of its text, which labels the checkbox. */
 export const TaskOfBox = createContext<{ position?: number; id: string } | null>(null)

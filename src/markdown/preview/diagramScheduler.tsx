@@ -6,7 +6,7 @@ import '@/editor/texts'
 const gap = 40
 let last: Promise<void> = Promise.resolve()
 
-/** Diagrams are drawn one after the other, and the page has its turn between them: a text may hold hundreds. */
+/** Renders diagrams one after the other with pauses, so that the page stays responsive with hundreds of them. */
 export function scheduleDiagram(): Promise<void> {
   const turn = last
   last = turn.then(() => new Promise((resolve) => setTimeout(resolve, gap)))

@@ -7,9 +7,9 @@ import { remarkHtmlLines } from './htmlLines'
 import { remarkInlineMarkLimit } from './inlineMarkLimit'
 import { remarkWideTables } from './wideTables'
 
-/** How every page reads a note that `prepareMarkdown` has prepared. `source`: the text as it was written. */
+/** Parser plugins for text from `prepareMarkdown`. `source` is the original text. */
 export function noteDialect(source: string): NonNullable<Options['remarkPlugins']> {
-  // A single tilde belongs to the text: people write H~2~O.
+  // Single tildes are text, for example in H~2~O.
   const common = [remarkGfm, { singleTilde: false }] as const
   return [
     [...common],

@@ -17,8 +17,8 @@ import { PreviewImage, resolveMedia, VideoFigure } from './media'
 import { videoAlt } from './prepareMarkdown'
 
 /*
- * How each element of a preview is drawn. These functions stay the same for the life of the page, so that frames and
- * videos go on while the text around them changes.
+ * Components for the elements of a preview. They keep their identity, so that frames and videos aren't reloaded when the
+ * text changes.
  */
 
 type Props<T extends keyof React.JSX.IntrinsicElements> = Omit<ComponentProps<T>, 'ref'> & {
@@ -58,7 +58,7 @@ function anchored(Tag: 'p' | 'ul' | 'ol' | 'hr' | 'details') {
 function Link({ node, href = '', children, ...rest }: Props<'a'>) {
   const { scrollToAnchor } = use(PreviewContext)
   if (/^note:/i.test(href)) {
-    // An ordinary link has words of its own, which belong to their sentence.
+    // An ordinary link keeps its own text.
     const titleMode = node?.properties.dataSornaTitleMode === 'auto' ? 'auto' : 'alias'
     return (
       <NoteLinkInline href={href} titleMode={titleMode}>

@@ -1,4 +1,4 @@
-/* Authors write passwords and extraction codes into the addresses of embedded pages: how they are found and filled in. */
+/* Finds passwords and extraction codes in the addresses of embedded pages, and fills them in. */
 
 const keys = new Set([
   'password',
@@ -58,13 +58,13 @@ function decoded(fragment: string): string {
   }
 }
 
-/** Fills the page's field as if somebody had typed there. Nothing is ever submitted. */
+/** Fills in the password field of a page without submitting it. */
 export function fillPasswordField(page: Document, password: string): boolean {
   const field = page.querySelector<HTMLInputElement>(fieldSelector)
   const { HTMLInputElement, Event } = page.defaultView ?? window
   if (!field || field.disabled || field.readOnly) return false
   if (field.value === password) return true
-  // Frameworks keep watch over the element's own property.
+  // Uses the native setter, because frameworks override the property of the element.
   Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, password)
   for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }))
   return true

@@ -4,11 +4,11 @@ import { closesFence, type Fence, openingFence } from '@/content/codeRanges'
 interface HeadingAnchor {
   id: string
   level: number
-  /** Offset of the heading's first line. */
+  /** Position of the first line of the heading. */
   pos: number
 }
 
-/** Every heading of a text with an id of its own, so that links and outlines reach headings not drawn yet. */
+/** All headings with unique ids, so that links and the outline can reach headings that aren't rendered yet. */
 export function collectHeadingAnchors(text: string): HeadingAnchor[] {
   const anchors: HeadingAnchor[] = []
   const counts = new Map<string, number>()

@@ -4,14 +4,14 @@ import { PreviewContext, SegmentStart } from './context'
 
 type Tag = 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6'
 
-/** The element's place in the source. */
+/** The position of an element in the source. */
 export function usePosition(node: Element | undefined): number | undefined {
   const start = use(SegmentStart)
   const offset = node?.position?.start.offset
   return offset === undefined ? undefined : start + offset
 }
 
-/** Links within a note find it by its id. */
+/** A heading with the id used by links within the note. */
 function heading(Tag: Tag) {
   return function Heading({ node, ...rest }: Omit<ComponentProps<Tag>, 'ref'> & { node?: Element }) {
     const position = usePosition(node)

@@ -5,7 +5,7 @@ import { maxMarks } from '@/content/readingLimits'
 const marksPattern = /(?<![=\\])==(?!=)/g
 const punctuation = /[\p{P}\p{S}]/u
 
-/** `==text==` is marked text. Its marks open and close as those of emphasis do. */
+/** Supports highlighted text (`==text==`), with the same rules for marks as emphasis. */
 export function remarkHighlights({ source }: { source: string }): (tree: Root) => void {
   return (tree: Root) => {
     if (!source.includes('==')) return
@@ -20,14 +20,14 @@ export function remarkHighlights({ source }: { source: string }): (tree: Root) =
 }
 
 interface Mark {
-  /** Which of its parent's children holds it, and where in its text. */
+  /** The index of the child node and the position in its text. */
   child: number
   at: number
   opens: boolean
   closes: boolean
 }
 
-/** The source tells a written mark from an escaped one; both hold the same number of equals signs. */
+/** Finds marks in a text node. The source is needed to ignore escaped ones. */
 function marksOf({ value, position }: Text, child: number, source: string): Mark[] {
   const start = position?.start.offset
   if (start === undefined || !value.includes('==')) return []
@@ -61,7 +61,7 @@ function pairsOf(marks: readonly Mark[]): [Mark, Mark][] {
 function drawMarked(children: readonly PhrasingContent[], pairs: readonly [Mark, Mark][]): PhrasingContent[] {
   const drawn: PhrasingContent[] = []
   let [child, at] = [0, 0]
-  /** What stands between the last place and this one. */
+  /** Takes the content between the last position and this one. */
   function takeUntil(end: { child: number; at: number }): PhrasingContent[] {
     const taken: PhrasingContent[] = []
     for (; child <= end.child; child += 1, at = 0) {

@@ -7,8 +7,8 @@ const inline = `<(?:img\\b${attributes}>|(a|b|em|i|kbd|mark|span|strong|sub|sup|
 const nothingElse = new RegExp(`^(?:\\s*${inline})+\\s*$`, 'i')
 
 /**
- * A line that holds only a picture with a size, or other HTML that belongs into text, is a paragraph, as it is when words
- * stand beside it: pictures below one another don't come to stand side by side.
+ * Makes lines with only inline HTML, such as an image with a size, paragraphs, so that consecutive images aren't shown in one
+ * row.
  */
 export function remarkHtmlLines(): (tree: Root) => void {
   return (tree) =>

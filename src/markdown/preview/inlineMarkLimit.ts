@@ -1,7 +1,7 @@
 import type { Processor } from 'unified'
 import { inlineMarks, maxMarks } from '@/content/readingLimits'
 
-/** Micromark's own types are no package of ours. */
+/** The used part of micromark's types, which isn't a direct dependency. */
 interface Effects {
   enter(type: string): void
   exit(type: string): void
@@ -10,12 +10,12 @@ interface Effects {
 type State = (code: number | null) => State | undefined
 
 const lineFeed = -4
-/** Takes the bracket behind it along. */
+/** "!", which also consumes the following bracket. */
 const exclamation = 33
-/** How many marks a stretch of text has had so far. */
+/** Number of marks found so far in each text. */
 const counts = new WeakMap<object, number>()
 
-/** Where a paragraph holds more marks than anybody can mean, the rest of the line is text. */
+/** Treats the rest of a line as plain text after an unreasonable number of marks, which would block the page. */
 const restAsText = {
   name: 'restAsText',
   tokenize(this: object, effects: Effects, ok: State, nok: State): State {

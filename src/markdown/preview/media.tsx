@@ -19,7 +19,7 @@ const figureWidths: Record<Shape, string> = {
   landscape: 'min(640px, 100%)',
 }
 
-/** As in preview.css. */
+/** The same value as in preview.css. */
 const maxHeight = 520
 
 export const resolveMedia = (src: string) => (src.startsWith('//') ? src : resolveAttachmentUrl(src))
@@ -63,7 +63,7 @@ export function PreviewImage({ src, alt, title, width, attributes }: PreviewImag
         setArrived(url)
       }}
       onError={() => setFailed(url)}
-      // A picture in a link opens what the link names.
+      // An image in a link opens the link.
       onClick={({ currentTarget }) => currentTarget.closest('a') ?? openImage(currentTarget.currentSrc || url)}
     />
   )
@@ -83,7 +83,7 @@ export function VideoFigure({ src, name }: { src: string; name: string }) {
     const link = document.createElement('a')
     link.href = src.startsWith('/api/attachments/') ? `${url}${url.includes('?') ? '&' : '?'}download=1` : url
     link.download = name
-    // Files of other sites are shown in place of saved, and not in this page's place.
+    // Browsers show files of other sites instead of saving them, so they open in a new tab.
     link.target = '_blank'
     link.rel = 'noopener noreferrer'
     link.click()

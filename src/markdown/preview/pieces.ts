@@ -2,7 +2,7 @@ import { collectReferences, definitionsFor } from '../live/references'
 import type { PreparedMarkdown } from './prepareMarkdown'
 import { type MarkdownSegment, splitIntoShortPieces } from './segments'
 
-/** The pieces of a text, each with the definitions that it needs behind it. */
+/** Splits a text into pieces and appends the definitions that each one needs. */
 export function piecesWithDefinitions({ text }: PreparedMarkdown): (MarkdownSegment & { text: string })[] {
   const references = collectReferences(text)
   return splitIntoShortPieces(text).map((piece) => {

@@ -7,8 +7,8 @@ import { excessiveIndentPattern, excessiveNestingPattern } from '@/content/readi
 import { findVideoLines } from '@/content/videoLines'
 
 /*
- * What Markdown parsers don't know (formulas, note links, embeds, video lines, block markers) is replaced by stand-ins
- * of the same length before they read a text. So every position they report is a position of the source.
+ * Replaces syntax unknown to Markdown parsers (formulas, note links, embeds, videos, block markers) by placeholders of the
+ * same length. This way, all positions reported by the parser are positions in the source.
  */
 
 export type Markup =
@@ -19,16 +19,16 @@ export type Markup =
   | { type: 'text'; source: string }
 
 export interface PreparedMarkdown {
-  /** As long as the source. */
+  /** The prepared text, which has the same length as the source. */
   text: string
-  /** By the number that a stand-in carries. Formulas of a single character have a list of their own. */
+  /** Markup by the number in its placeholder. Formulas of one character have a separate list. */
   short: Markup[]
   long: Markup[]
 }
 
-/** A video travels through the reader as a picture whose text begins with this. */
+/** Videos are passed through the parser as images whose alternative text starts with this. */
 export const videoAlt = 'sorna-video:'
-/** Code points that are no characters can't be part of a note, nor of Markdown's syntax. */
+/** Noncharacters, which occur neither in notes nor in Markdown syntax. */
 const open = '\uFDD0'
 const close = '\uFDD1'
 const fill = '\uFDD2'
@@ -77,7 +77,7 @@ export function prepareMarkdown(written: string): PreparedMarkdown {
 interface Found {
   from: number
   to: number
-  /** null: a block marker, which shows nothing. */
+  /** `null` for block markers, which are invisible. */
   markup: Markup | null
 }
 
@@ -136,7 +136,7 @@ function lowerBound(ranges: readonly { from: number }[], position: number): numb
   return low
 }
 
-/** Invisible characters come with pasted text and keep marks from being read. A joined emoji needs its joiners. */
+/** Replaces invisible characters of pasted text, which prevent marks from being recognized. Joiners in emoji are kept. */
 function cleanBlanks(text: string): string {
   if (!/[\u00A0\u3000\uFEFF]|\u200B|\u200C|\u200D/.test(text)) return text
   return text

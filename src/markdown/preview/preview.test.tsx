@@ -69,7 +69,7 @@ describe('preview', () => {
     expect(draw(markdown).querySelector('.note-text')?.textContent?.trim()).toContain(text)
   })
 
-  it('keeps foreign class names and places away from the application', () => {
+  it('removes class names and positioning that could affect the application', () => {
     const html = ['ul', 'li', 'code', 'a', 'p']
       .map((tag) => `<${tag} class="fixed inset-0" style="color:red;position:fixed">x</${tag}>`)
       .join('\n')
@@ -78,14 +78,14 @@ describe('preview', () => {
     expect(preview.querySelector('.contains-task-list .task-list-item')).not.toBeNull()
   })
 
-  it('shows a video without the link that other readers need', () => {
+  it('shows a video without its fallback link', () => {
     const video = videoToMarkdownHtml({ src: '/a.mp4', kind: 'file', platform: 'file', originalUrl: '/a' })
     const page = draw(`${video}[🎬 视频链接](/b)`)
     expect(page.querySelector('video')).not.toBeNull()
     expect([...page.querySelectorAll('a')].map((link) => link.getAttribute('href'))).toEqual(['/b'])
   })
 
-  it('keeps scripts out', () => {
+  it('removes scripts', () => {
     const page = draw(
       '[a](javascript:alert(1)) <img src=x onerror=alert(1)> <script>alert(1)</script>\n\n![b](javascript:1)',
     )
@@ -102,7 +102,7 @@ describe('preview', () => {
     expect(page.querySelector('h2')?.id).toBe('head')
   })
 
-  it.each([0, 130_000])('ticks the very task that was clicked, before %d more characters', (more) => {
+  it.each([0, 130_000])('checks the clicked task, before %d more characters', (more) => {
     const tasks = '- [x](https://x.org)\n\n> - [ ] quoted\n\n1. [x] numbered\n   - [ ] inner\n\n'
     const source = `\`\`\`\n- [ ] code\n\`\`\`\n\n${tasks}${'word '.repeat(more / 5)}`
     const changed: string[] = []
@@ -117,13 +117,13 @@ describe('preview', () => {
   })
 })
 
-it('gives every heading an id of its own', () => {
+it('gives every heading a unique id', () => {
   const ids = (text: string) => collectHeadingAnchors(text).map(({ id, level }) => `${id}:${level}`)
   expect(ids('# Intro\n\nIntro\n---\n\n```\n# no\n```\n### Intro ###')).toEqual(['intro:1', 'intro-1:2', 'intro-2:3'])
   expect(ids('# A\n# A 1\n# A\n# !!!')).toEqual(['a:1', 'a-1:1', 'a-2:1', 'section:1'])
 })
 
-it('cuts long texts only between blocks', () => {
+it('splits long texts only between blocks', () => {
   const prose = `${'word '.repeat(200)}\n\n`
   const fenced = `\`\`\`\n${prose.repeat(60)}\`\`\`\n\n`
   const text = `${prose.repeat(40)}${fenced}# Next\n\n${prose.repeat(80)}- item\n\n- item\n\nend\n`
@@ -135,12 +135,12 @@ it('cuts long texts only between blocks', () => {
   // A fence inside a longer one is code.
   expect(splitMarkdownSegments(`\`\`\`\`\n\`\`\`\n\n${prose.repeat(80)}`)).toHaveLength(1)
   expect(splitMarkdownSegments(`<hr>\n\n${prose.repeat(160)}`).length).toBeGreaterThan(1)
-  // But nobody waits for a log to be read as one paragraph. A table stays whole.
+  // Extremely long paragraphs, such as logs, are split as well, but not tables.
   const log = (line: string) => splitMarkdownSegments(line.repeat(200_000 / line.length)).length
   expect([log('2026-01-01 started\n'), log('a | b | c\n')]).toEqual([2, 1])
 })
 
-it('cuts what holds many marks into short pieces, and shows as text what no page could draw', () => {
+it('splits text with many marks into short pieces, and shows extreme blocks as plain text', () => {
   const many = (line: (index: number) => string) => Array.from({ length: 3000 }, (_, index) => line(index)).join('')
   const lengths = (text: string) => {
     const pieces = splitIntoShortPieces(text)
@@ -161,7 +161,7 @@ it('cuts what holds many marks into short pieces, and shows as text what no page
   expect(isDense('Some **words** about [it](https://a.org), and more of them.\n\n'.repeat(3000))).toBe(false)
 })
 
-it('frames web pages only, and our own without our rights', () => {
+it('embeds only web pages, and our own pages without the rights of the user', () => {
   expect(resolveFrameAddress('https://x.org/?a=1&amp;amp;b=2')?.href).toBe('https://x.org/?a=1&b=2')
   expect(resolveFrameAddress('javascript:alert(1)')).toBeNull()
   const rights = (address: string, hasPassword: boolean) =>
@@ -189,7 +189,7 @@ describe('passwords in the addresses of embedded pages', () => {
     expect(detectEmbedPassword(new URL(`https://x.org/${end}`))).toBe(password)
   })
 
-  it('reach the page that asks for them, and no other', async () => {
+  it('are only sent to the page that requests them', async () => {
     const page = draw('<iframe src="https://x.org/?pwd=a1"></iframe>')
     const frame = page.querySelector('iframe') as HTMLIFrameElement
     const post = vi.fn()
@@ -214,7 +214,7 @@ describe('passwords in the addresses of embedded pages', () => {
   })
 })
 
-it('a picture on its side stays in its frame once it has come, also on a device that knew its size', () => {
+it('keeps a rotated image inside its frame, also if its size was known before', () => {
   const size = { naturalWidth: 1440, naturalHeight: 900 }
   rememberPictureSize('/side.png', size)
   const page = draw('<img src="/side.png" data-image-rotation="90">')

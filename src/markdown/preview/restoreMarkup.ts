@@ -12,7 +12,7 @@ import {
 
 type Parent = Root | Element
 
-/** Puts elements in the place of the stand-ins, and the text as written where it turned out to be code or an address. */
+/** Replaces placeholders by elements, or by the original text in code and addresses. */
 export function rehypeRestoreMarkup(prepared: PreparedMarkdown): (tree: Root) => void {
   function asWritten(text: string): string {
     return text
@@ -60,7 +60,7 @@ export function rehypeRestoreMarkup(prepared: PreparedMarkdown): (tree: Root) =>
   return (tree: Root) => restore(tree, false, false)
 }
 
-/** Cells write their bars with a backslash, in formulas too. */
+/** Unescapes bars, which are escaped in table cells, also in formulas. */
 function withoutEscapedBars(markup: Markup): Markup {
   return markup.type === 'math' ? { ...markup, latex: markup.latex.replaceAll('\\|', '|') } : markup
 }
@@ -97,7 +97,7 @@ function element(tagName: string, properties: Element['properties'], children: E
   }
 }
 
-/** A block can't stand in a paragraph: the text before and after it gets paragraphs of its own. */
+/** Splits a paragraph at block elements, which can't be inside of paragraphs. */
 function splitAtBlocks(paragraph: Element): ElementContent[] {
   if (!paragraph.children.some(isBlock)) return [paragraph]
   const parts: ElementContent[] = []

@@ -11,14 +11,14 @@ const noteAttributes = [
   'dataColor',
 ]
 
-/** The looks that text has in notes. With any other it could leave its place. */
+/** Allowed style properties. Others could position elements outside of the text. */
 const look = '(?:color|background-color|font-size|text-align):[^:;()]*(?:\\([\\d\\s.,%]*\\))?'
 const onlyLooks = new RegExp(`^${look}(?:;\\s*${look})*;?\\s*$`)
 
-/** What written HTML may bring into a preview. */
+/** Allowed HTML in a preview. */
 export const previewSchema: Options = {
   ...defaultSchema,
-  // Footnotes and headings find each other by their ids.
+  // Ids aren't prefixed, because links to footnotes and headings use them.
   clobber: [],
   tagNames: [
     ...(defaultSchema.tagNames ?? []),
@@ -42,7 +42,7 @@ export const previewSchema: Options = {
     audio: ['src', 'controls', 'preload'],
     source: ['src', 'type'],
     details: ['open'],
-    // A single name each: any other would reach the application's own styles.
+    // Other class names could match styles of the application.
     code: [['className', /^language-\S+$/]],
     img: [...(defaultSchema.attributes?.img ?? []), 'dataImageRotation', 'dataImageFlipX'],
     ol: [...(defaultSchema.attributes?.ol ?? []), 'type'],

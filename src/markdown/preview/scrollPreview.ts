@@ -1,12 +1,12 @@
 import { showAtTop } from './showAtTop'
 
-/* Brings what stands at a position of the source to the top of a preview. */
+/* Scrolls a preview to a position of the source. */
 
 const drawingTimeout = 2000
 const highlightDelay = 2000
 const pending = new WeakMap<Element, () => void>()
 
-/** false: the preview has nothing to go to. `onFound` hears of the element that was brought there. */
+/** Scrolls to a position and calls `onFound` with its element. Returns `false` if the preview is empty. */
 export function scrollPreviewToPosition(
   container: HTMLElement,
   position: number,
@@ -14,7 +14,7 @@ export function scrollPreviewToPosition(
 ): boolean {
   pending.get(container)?.()
   const elements = () => [...container.querySelectorAll('[data-md-pos]:not([data-markdown-segment])')]
-  // A list begins where its first item does, which is what was meant.
+  // A list starts at the same position as its first item, which is the target.
   const findExact = () => elements().findLast((element) => positionOf(element) === position)
   function show(element: Element, behavior?: ScrollBehavior): void {
     showAtTop(element, behavior)
@@ -36,7 +36,7 @@ export function scrollPreviewToPosition(
     return nearest !== undefined
   }
   segment.scrollIntoView({ block: 'start' })
-  // The segment is drawn once it is near: what was meant follows then.
+  // The segment is rendered when it is near. Then the exact element is available.
   const observer = new MutationObserver(() => {
     const element = findExact()
     if (!element) return
@@ -56,7 +56,7 @@ export function scrollPreviewToPosition(
 
 const positionOf = (element: Element) => Number((element as HTMLElement).dataset.mdPos)
 
-/** For a moment, as in rich text. */
+/** Highlights a block briefly, like in rich text. */
 export function markPreviewBlock({ classList }: Element): void {
   classList.add('block-link-highlight')
   setTimeout(() => classList.remove('block-link-highlight'), highlightDelay)

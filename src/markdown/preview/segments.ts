@@ -1,6 +1,6 @@
 import { closesFence, type Fence, openingFence } from '@/content/codeRanges'
 
-/* Long texts are drawn piece by piece, each only near the viewport. */
+/* Splits long texts into segments, which are only rendered near the viewport. */
 
 export interface MarkdownSegment {
   id: string
@@ -8,24 +8,24 @@ export interface MarkdownSegment {
   /** Exclusive. */
   end: number
   markdown: string
-  /** More marks in one block than a page can draw at once: it is shown as it is written. */
+  /** The block has too many marks to be rendered and is shown as plain text. */
   isText?: boolean
 }
 
 export const minSegmented = 120_000
-/** The least length of a piece, before a heading and before any other block. */
+/** Minimum length of a piece that ends before a heading or another block. */
 const longPieces = { heading: 50_000, block: 75_000 }
-/** About two screens of text. */
+/** Lengths for text with many marks, about two screens. */
 const shortPieces = { heading: 6000, block: 8000 }
-/** Whatever may become an element of its own, stand-ins too, and how many letters are drawn as fast. */
+/** Marks that may create an element. Rendering one takes as long as `markWeight` characters. */
 const marks = /[|$[*_`~=>#\uFDD0]|<(?=[a-z])|(?:^|[ \t])(?:[-+]|\d{1,9}[.)])(?=[ \t])/gim
 const markWeight = 20
-/** Links and footnotes take as long as three cells. */
+/** Links and footnotes, which take longer to render than other marks. */
 const links = /\[(?=[\^[])|\]\(/g
-/** In one block. */
+/** Maximum number of marks in one block. */
 const maxBlockMarks = 8000
 
-/** Those that reach to an end tag. */
+/** Elements that continue to their end tag. */
 const blockTags =
   'address article aside blockquote body caption center colgroup dd details dialog dir div dl dt fieldset figcaption ' +
   'figure footer form frameset h1 h2 h3 h4 h5 h6 head header html iframe legend li main menu menuitem nav noframes ol ' +
@@ -33,22 +33,22 @@ const blockTags =
 
 export const openingTag = new RegExp(`^ {0,3}<(${blockTags.split(' ').join('|')})(?=[\\s>/]|$)`, 'i')
 const definition = /^ {0,3}\[[^\]\n]+\]:\s*\S/
-/** A paragraph this long, such as a pasted log, would stop the page while it is read: it may be cut between lines of prose. */
+/** Longer paragraphs, such as pasted logs, are split between lines, because parsing them would block the page. */
 const maxParagraph = 150_000
 const prose = /^(?!\d+[.)]\s)[\p{L}\p{N}][^|]*$/u
 const continued = /^ {0,3}(?:>|[-+*]\s|\d+[.)]\s)|^(?:\t| {4})/
 
 const countMarks = (line: string) => (line.match(marks)?.length ?? 0) + 2 * (line.match(links)?.length ?? 0)
 
-/** Whether a text of this length holds far more than words, so that its page would stand still while it is drawn. */
+/** Whether a text has so many marks that rendering it at once would block the page. */
 export function isDense(text: string): boolean {
   const weight = text.length + (text.match(marks)?.length ?? 0) * markWeight
   return weight > 60_000 && weight > text.length * 3
 }
 
 /**
- * In pieces that are quickly drawn, however many marks there are. Each needs its definitions: long lists, quotes and
- * footnotes are cut, too, between two of them.
+ * Splits a text into pieces that render quickly, even with many marks. Long lists, quotes and footnotes are split as well.
+ * Each piece needs its definitions.
  */
 export function splitIntoShortPieces(text: string): MarkdownSegment[] {
   const pieces: MarkdownSegment[] = []
@@ -112,14 +112,14 @@ export function splitIntoShortPieces(text: string): MarkdownSegment[] {
   return pieces
 }
 
-/** Whether a list that is begun anew with this item goes on as before. */
+/** Whether a list can be split before this item without changing its marks or numbers. */
 function follows(item: string, next: string): boolean {
   if (item.at(-1) !== next.at(-1)) return false
   return !/\d/.test(item) || Number.parseInt(next, 10) === Number.parseInt(item, 10) + 1
 }
 
 /**
- * Cuts only where a block begins that nothing before it reaches into. Definitions hold for the whole text.
+ * Splits a text only at the start of independent blocks. Definitions apply to the whole text.
  */
 export function splitMarkdownSegments(text: string): MarkdownSegment[] {
   if (!text) return []

@@ -2,7 +2,7 @@ import { keepInView } from '@/ui/keepInView'
 
 let release = () => {}
 
-/** Scrolls to an element of a note's text, which stays there while what stands above it is still being drawn. */
+/** Scrolls to an element and keeps it in place while the content above it is still rendering. */
 export function showAtTop(element: Element, behavior?: ScrollBehavior): void {
   release()
   element.scrollIntoView({ behavior, block: 'start' })

@@ -7,8 +7,8 @@ export interface FootnoteRenderer {
 }
 
 /**
- * For a block that is drawn without its note: behind its own text stand the definitions that it needs, where a footnote
- * has its number for text. References show these numbers, and a definition is drawn where it is written.
+ * Footnotes of a separately rendered block. The definitions appended to the block contain the footnote numbers, which are
+ * shown by the references. Definitions inside the block are rendered at their place.
  */
 export function remarkStandaloneFootnotes({
   ownLength,

@@ -7,7 +7,7 @@ import { prepareMarkdown } from './prepareMarkdown'
 import { isDense, minSegmented } from './segments'
 
 interface MarkdownTask {
-  /** Where the item begins. */
+  /** The start of the list item. */
   pos: number
   /** The character between the brackets. */
   mark: number
@@ -17,7 +17,7 @@ const parser = unified().use(remarkParse).use(remarkGfm)
 const mark = String.raw`(?:[-+*]|\d{1,9}[.)])(?=[ \t])`
 const taskLine = new RegExp(`^([ \\t]*(?:(?:>|${mark})[ \\t]*)*?)(${mark}[ \\t]+\\[)[ xX]\\]`, 'gm')
 
-/** The tasks of a text, by which a preview and its source name them to each other. */
+/** The tasks of a text. Preview and source identify tasks by their index in this list. */
 export function findMarkdownTasks(source: string): MarkdownTask[] {
   if (source.length >= minSegmented || isDense(source)) return findTaskLines(source)
   const { text } = prepareMarkdown(source)
@@ -32,7 +32,7 @@ export function findMarkdownTasks(source: string): MarkdownTask[] {
   return tasks
 }
 
-/** Whatever looks like a task, be it in code: parsing a long text takes seconds. Who counts twice counts the same. */
+/** Finds tasks by lines, including those in code. Used for long texts, because parsing them takes seconds. */
 function findTaskLines(source: string): MarkdownTask[] {
   return Array.from(source.matchAll(taskLine), ({ index, 1: before = '', 2: opening = '' }) => {
     const pos = index + before.length

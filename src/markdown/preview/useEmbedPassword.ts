@@ -8,10 +8,10 @@ import './texts'
 
 type Status = [text: TextIn<'embedPassword'>, state: 'pending' | 'success' | 'fallback']
 
-/** Pages that draw themselves show their field a while after they have loaded. */
+/** Milliseconds to wait for the password field, which may be rendered after the page has loaded. */
 const fieldTimeout = 10_000
 
-/** Hands an embedded page its password: directly where it is one of ours, else when it asks for it. */
+/** Passes the password to an embedded page: directly to our own pages, and to others when they request it. */
 export function useEmbedPassword(frame: RefObject<HTMLIFrameElement | null>, url: URL, password: string) {
   const { t } = useTranslation()
   const [[message, state], setStatus] = useState<Status>(['found', 'pending'])
@@ -77,7 +77,7 @@ export function useEmbedPassword(frame: RefObject<HTMLIFrameElement | null>, url
     status: t(`embedPassword.${message}`),
     state,
     copyLabel: t('embedPassword.copy'),
-    /** For every load of the frame. */
+    /** Call this whenever the frame has loaded. */
     deliver,
     copy: async () => {
       const isCopied = await copyTextToClipboard(password)

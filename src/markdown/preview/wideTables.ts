@@ -2,14 +2,14 @@ import type { Root } from 'mdast'
 import { visit } from 'unist-util-visit'
 import { textOf } from './callouts'
 
-/** Cells that a table may get which nobody has written. */
+/** Maximum number of missing cells that are added to a table. */
 const maxFilledIn = 2000
-/** Rows by columns. A browser measures each place, also an empty one. */
+/** Maximum of rows × columns, because the browser lays out empty cells as well. */
 const maxPlaces = 300_000
 
 /**
- * Rows shorter than the first are filled up with empty cells. Where these would be many, rows stay as short as they are:
- * three thousand bars could else become a quarter of a million cells. What is larger than any browser can draw is text.
+ * Adds empty cells to rows that are shorter than the first one, unless too many would be needed:
+ * three thousand bars could otherwise create a quarter of a million cells. Tables that are too large are shown as text.
  */
 export function remarkWideTables(): (tree: Root) => void {
   return (tree) => {

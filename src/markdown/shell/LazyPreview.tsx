@@ -1,4 +1,4 @@
 import { lazyComponent } from '@/ui/lazyComponent'
 
-/** Without the server, the source can still be edited. */
+/** Loaded on demand. If that fails offline, the source can still be edited. */
 export const LazyPreview = lazyComponent(async () => (await import('../preview/MarkdownPreview')).MarkdownPreview)

@@ -19,9 +19,9 @@ interface ToolbarProps {
   source: Pick<TextSource, 'undo' | 'redo'>
   viewMode: MarkdownViewMode
   onViewModeChange(mode: MarkdownViewMode): void
-  /** Files to choose, and the assistant. */
+  /** Called for file pickers and the assistant. */
   onTool(kind: ToolKind): void
-  /** On a phone: whether the rest is unfolded below the first row. */
+  /** On phones, whether the second row is open. */
   isMoreOpen: boolean
   onMoreChange(open: boolean): void
   isGuest: boolean
@@ -34,7 +34,7 @@ const modeIcons: Record<MarkdownViewMode, LucideIcon> = {
   split: Columns2,
 }
 
-/** The phone's row: what is needed most, and "more" for the rest. */
+/** The toolbar on phones: the most important buttons and "More". */
 export function CompactToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarProps) {
   const { t } = useTranslation()
   return (
@@ -64,10 +64,10 @@ export function CompactToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarPr
   )
 }
 
-/** A click on a button leaves the caret where it is, and a phone's keyboard open. */
+/** Keeps the caret and the on-screen keyboard when a button is clicked. */
 const keepFocus = (event: MouseEvent) => event.preventDefault()
 
-/** On a phone it shows what the first row lacks. */
+/** The complete toolbar. On phones, it contains the buttons missing in the first row. */
 export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarProps) {
   const { t } = useTranslation()
   return (
@@ -171,7 +171,7 @@ function ViewChoice({ viewMode, onViewModeChange }: ViewChoiceProps) {
   )
 }
 
-/** In the preview nobody sees the caret: no command may write there. */
+/** No formatting buttons in the preview, because the caret isn't visible there. */
 const groupsFor = (mode: MarkdownViewMode) => (mode === 'preview' ? [] : toolbarGroups)
 
 function HistoryButtons({ getView, source, size }: Pick<ToolbarProps, 'getView' | 'source'> & { size?: 'lg' }) {

@@ -12,11 +12,11 @@ interface NoteHeadProps {
   inputs: MarkdownEditorInputs
   title: TitleHandle
   current: NoteView | null
-  /** A phone's keyboard leaves room for the title alone. */
+  /** Shows only the title while the on-screen keyboard is open. */
   isCompact: boolean
 }
 
-/** Title and tags above the text. */
+/** Title and tags above the text of a note. */
 export function NoteHead({ inputs, title, current, isCompact }: NoteHeadProps) {
   const { note, editable, isGuest, onTagsChange, onTitleTyping } = inputs
   const { t } = useTranslation()

@@ -15,10 +15,10 @@ import { EntryButton } from './MarkdownToolbar'
 import { aiEntry, captureEntry, inlineEntries, type ToolKind } from './toolbarEntries'
 import '@/editor/texts'
 
-/** With all its tools, so that none of them lies beside a phone's screen. */
+/** Width with all tools, used to keep the bubble on the screen. */
 const barWidth = 344
 
-/** Reports where the bubble belongs, and null when there is nothing selected. */
+/** Reports the position of the bubble, or `null` without a selection. */
 export function selectionBubblePlugin(report: (position: Place | null) => void): Extension {
   let isOpen = false
   const key = {}

@@ -4,9 +4,9 @@ import { clampSplitRatio } from './viewMode'
 import '@/editor/texts'
 
 interface SplitHandleProps {
-  /** Whose width is shared out. */
+  /** The element that contains both columns. */
   area: RefObject<HTMLElement | null>
-  /** The left column's share, in percent. */
+  /** Width of the left column in percent. */
   ratio: number
   onRatioChange(ratio: number): void
 }

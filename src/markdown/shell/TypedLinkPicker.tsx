@@ -13,7 +13,7 @@ interface TypedLinkPickerProps {
   onClose(): void
 }
 
-/** Finds the note for a `[[` that is being typed, and puts the link in its place. */
+/** Shows notes for a typed `[[` and replaces it with the chosen link. */
 export function TypedLinkPicker({ view, link, note, onClose }: TypedLinkPickerProps) {
   return (
     <NoteLinkPicker

@@ -142,12 +142,12 @@ it.each([
   await expect.poll(() => view.state.doc.toString()).toBe(expected)
 })
 
-it('a page brings no sizes', () => {
+it('removes font sizes of web pages', () => {
   const size = (text: string) => `<p dir="ltr"><span style="font-size:11pt;font-weight:400">${text}</span></p>`
   expect(copiedHtmlToMarkdown(`<h2>Trip</h2>${size('one')}${size('two')}`, '', '')).toBe('## Trip\n\none\n\ntwo')
 })
 
-it('a page brings its links, lists, code and pictures', () => {
+it('keeps links, lists, code and images of web pages', () => {
   const page = `<h2 data-md-pos="0" style="color: rgb(17, 24, 39); font-weight: 600">Flat</h2>
     <p style="color: rgb(31, 41, 55)">See <a href="https://a.org/x" title="Open in a new tab" data-hint="true">the list</a>.</p>
     <div class="shared-code-block"><pre><code class="language-python">a = "x*y*z"</code></pre></div>
@@ -161,11 +161,11 @@ it('a page brings its links, lists, code and pictures', () => {
   )
 })
 
-it('line breaks at the ends of what was copied part it from the words around', () => {
+it('keeps line breaks at the ends of the copied text', () => {
   expect(copiedHtmlToMarkdown(copy('one', 'three', 2), 'a', 'b')).toBe('\n\none **two** three\n\n')
 })
 
-it('what others write in the selected words meanwhile stays, and they with it', () => {
+it('keeps the selected text if others have changed it in the meantime', () => {
   const places = createInsertPlaces()
   const view = new EditorView({ doc: 'one two', extensions: places.extension, parent: document.body })
   onTestFinished(() => view.destroy())

@@ -6,15 +6,15 @@ import { restorePictures } from '@/editor/copiedPictures'
 import { fontColorToSpan, stripTextColors } from '@/editor/paste/colors'
 import { normalizePastedHtmlForBlocks } from '@/editor/paste/normalizeHtml'
 
-/** What a line begins with: the quotes and items that it stands in, and the box of a task. */
+/** The start of a line: quotes, list markers and the checkbox of a task. */
 const lineStart = /^((?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])))*[ \t]*)(\[[ xX]\][ \t]+)?/
-/** Whatever is written behind a table, code, a formula or HTML on their last line, would spoil them or be hidden. */
+/** The last line of a block (table, code, formula or HTML) after which no text may follow on the same line. */
 const blockEnd = /^[ \t>]*(?:\|.*\||`{3,}|~{3,}|\$\$|<(?:table|div|p|h\d)\b.*>)[ \t]*$/
 const itemMark = /(?:[-*+]|\d{1,9}[.)])[ \t]+$/
 
 /**
- * Part of a rich-text note or a page, copied as HTML, as Markdown that fits between two texts: words go on in their line, all else
- * stands apart from what is around it, within the same item or quote.
+ * Converts copied HTML of a rich-text note or web page to Markdown between two texts. Inline text continues the current line;
+ * blocks are separated from the surrounding text, within the same list item or quote.
  */
 export function copiedHtmlToMarkdown(html: string, before: string, after: string): string {
   const start = parseInertHtml(restorePictures(html)).querySelector('[data-pm-slice]') ?? readPage(html)
@@ -35,7 +35,7 @@ export function copiedHtmlToMarkdown(html: string, before: string, after: string
   let text = toMarkdown(blocks)
   let outer = containers
   if (isLineStart && itemMark.test(containers) && first.type.endsWith('List')) {
-    // The first item is there already.
+    // The first list marker already exists.
     outer = containers.replace(itemMark, '')
     text = text.replace(/^\S+ /, '')
     if (box) text = text.replace(/^\[[ x]\] ?/, '')
@@ -53,7 +53,7 @@ export function copiedHtmlToMarkdown(html: string, before: string, after: string
   return isAboveText && !containers ? `${text}\n` : text
 }
 
-/** The first of its blocks. How large a page writes is its own affair. */
+/** Returns the first block of a web page, without font sizes. */
 function readPage(html: string): Element {
   const { html: page } = normalizePastedHtmlForBlocks(fontColorToSpan(html))
   const body = parseInertHtml(sanitizeEditorHtml(stripTextColors(page)))
@@ -64,14 +64,14 @@ function readPage(html: string): Element {
   return body.firstElementChild ?? body
 }
 
-/** An empty paragraph at an end is only the line break there. */
+/** Whether a node contains text. Empty paragraphs at the ends are only line breaks. */
 const isText = ({ type, content = [] }: RichTextNode) => type === 'paragraph' && content.length > 0
 
 function isLine({ type, content = [] }: RichTextNode): boolean {
   return type === 'codeBlock' ? !content.some(({ text }) => text?.includes('\n')) : /^(?:paragraph|heading)$/.test(type)
 }
 
-/** Words without any formatting are as they were written. */
+/** Writes a line. Text without formatting isn't escaped. */
 function writeLine({ content = [] }: RichTextNode): string {
   const isPlain = content.every(({ text, marks }) => text !== undefined && !marks?.length)
   return isPlain ? content.map(({ text }) => text).join('') : toMarkdown([{ type: 'paragraph', content }])

@@ -24,16 +24,16 @@ type Upload = (file: File) => Promise<Attachment>
 
 interface Home {
   places: InsertPlaces
-  /** Missing for guests, who add no files. */
+  /** Omitted for guests, who can't upload files. */
   upload?: Upload
 }
 
 /**
- * What is pasted or dropped out of a rich-text note or a page becomes Markdown. Words without any formatting are left to the
- * editor, and so is all that goes into code. Their powers and formulas stay what they are.
+ * Converts pasted or dropped rich text to Markdown. Unformatted text and text pasted into code are left to the editor, but
+ * superscripts and formulas are preserved.
  */
 export function copiedHtmlHandlers(places: InsertPlaces, upload?: Upload): Extension {
-  /** Of the text that the editor takes next. */
+  /** The HTML of the text that the editor will insert next. */
   let page = ''
   const handlers = EditorView.domEventHandlers({
     paste({ clipboardData }, view) {
@@ -64,7 +64,7 @@ export function copiedHtmlHandlers(places: InsertPlaces, upload?: Upload): Exten
   return [handlers, withSigns]
 }
 
-/** The HTML that comes along with a text which lacks some of its signs. */
+/** The HTML of the clipboard if its plain text lacks superscripts or formulas. */
 function pageWithSigns(view: EditorView, data: DataTransfer | null, position: number): string {
   const html = data?.getData('text/html') ?? ''
   return hasSuperscriptOrFormula(html) && !isInCode(view, position) ? html : ''
@@ -78,7 +78,7 @@ function takeNotePart(view: EditorView, home: Home, data: DataTransfer | null, p
   return true
 }
 
-/** Editors of rich text mark what they copy. Of a page, one cell and what is written as Markdown are words, too. */
+/** Whether copied HTML has relevant formatting. A single table cell and Markdown source count as plain text. */
 function isFormattedPart(html: string, text: string): boolean {
   if (!html) return false
   const { body } = new DOMParser().parseFromString(html, 'text/html')
@@ -89,7 +89,7 @@ function isFormattedPart(html: string, text: string): boolean {
 
 const isBare = (body: HTMLElement) => !body.querySelector('h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,table')
 
-/** Long texts are read without their syntax, so the text itself has to tell. Behind the closing fence the code is over. */
+/** Whether a position is in code. Checks the text itself, because large notes have no syntax tree. */
 function isInCode({ state: { doc } }: EditorView, position: number): boolean {
   const line = doc.lineAt(position)
   const isBehindFence = /^[ \t>]*(?:`{3,}|~{3,})[ \t]*$/.test(doc.sliceString(line.from, position))
@@ -100,7 +100,7 @@ function isInCode({ state: { doc } }: EditorView, position: number): boolean {
   })
 }
 
-/** Whatever is typed before the converter is there stays behind the part. */
+/** Inserts converted HTML. Text typed while the converter is loading stays after it. */
 async function insertNotePart(
   view: EditorView,
   { places, upload }: Home,
@@ -127,7 +127,7 @@ async function insertNotePart(
   places.release(place)
 }
 
-/** With the files that the writer may not read where they lie, stored anew. */
+/** Uploads the files in copied HTML again, because this note may have other readers than their original. */
 async function withOwnFiles(html: string, upload: Upload): Promise<string> {
   const files = findCopiedFiles(html)
   if (files.length === 0) return html
@@ -147,7 +147,7 @@ async function withOwnFiles(html: string, upload: Upload): Promise<string> {
   let part = body.innerHTML
   for (const [id, { stored, url }] of moved) {
     if (stored) part = part.replaceAll(id, id.startsWith('data:') ? url : stored.id)
-    // A page has them at an address that ends.
+    // In the page, the address contains an expiring signature.
     part = part.replace(new RegExp(`https?://[^"'\\s]*${url}\\?[^"'\\s]*`, 'g'), url)
   }
   return part

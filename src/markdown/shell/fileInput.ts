@@ -9,7 +9,7 @@ import '@/editor/texts'
 
 const accepted: Record<Exclude<FilePickerKind, 'library'>, string> = { image: 'image/*', video: 'video/*', file: '' }
 
-/** Asks for one file; nothing when the question is left unanswered. */
+/** Asks for a file. Returns `null` when the user cancels. */
 export async function pickFileOf(kind: keyof typeof accepted): Promise<File | null> {
   const file = await pickFile(accepted[kind])
   if (!file || kind !== 'video' || isVideoFile(file)) return file
@@ -17,7 +17,7 @@ export async function pickFileOf(kind: keyof typeof accepted): Promise<File | nu
   return null
 }
 
-/** Pasted and dropped files. Whatever carries none is left to the editor. */
+/** Handles pasted and dropped files. Other content is left to the editor. */
 export function fileHandlers(
   upload: (view: EditorView, files: readonly File[], source: 'paste' | 'drag-drop') => void,
 ): Extension {
@@ -31,7 +31,7 @@ export function fileHandlers(
     drop(event, view) {
       const files = Array.from(event.dataTransfer?.files ?? [])
       if (files.length === 0) return false
-      // Even where nothing may be dropped: the browser would leave the page for the file.
+      // Always prevented, because the browser would open the file instead of the page.
       event.preventDefault()
       if (view.state.readOnly) return true
       const position = view.posAtCoords({ x: event.clientX, y: event.clientY })
@@ -42,7 +42,7 @@ export function fileHandlers(
   })
 }
 
-/** Office programs put a picture of copied text beside the text: there the text is meant. */
+/** Office programs add an image of copied text. In that case, the text is pasted. */
 function pastedFiles(data: DataTransfer): File[] {
   return data.types.includes('text/html') && data.getData('text/plain').trim() ? [] : Array.from(data.files)
 }

@@ -2,11 +2,11 @@ import type { EditorView } from '@codemirror/view'
 import { formatAttachmentLinkSize } from '@/editor/media/uploads'
 import type { InsertPlace } from './insertPlaces'
 
-/* The Markdown that stands for an uploaded file. */
+/* Markdown for uploaded files. */
 
 export const nameWithoutExtension = (name: string) => name.replace(/(?<=.)\.[^.]*$/, '')
 
-/** On a line of its own. */
+/** An image on a separate line. */
 export function imageLine(
   { state }: Pick<EditorView, 'state'>,
   { from, to }: InsertPlace,
@@ -21,7 +21,7 @@ export function imageLine(
 
 const encodeAddress = (url: string) => url.replace(/\s/g, '%20').replaceAll(')', '%29')
 
-/** The preview reads this line as a player. */
+/** A video, which the preview shows as a player. */
 export function videoBlock(url: string, name: string): string {
   return `\n\n@[video](${encodeAddress(url)} "${name.replace(/["\\]/g, '\\$&')}")\n\n`
 }

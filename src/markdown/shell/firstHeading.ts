@@ -2,7 +2,7 @@ import type { EditorView } from '@codemirror/view'
 import { removeUnneededEscapes } from '@/content/fewerEscapes'
 import { escapeLinkText } from '@/content/fileLinks'
 
-/** A new note's text begins with the note's name. It follows the first name that somebody gives the note, unless it was changed. */
+/** Updates the first heading of a new note when the note is named, unless the heading was changed. */
 export function nameFirstHeading(view: EditorView, before: string, title: string): void {
   const { from, to, text } = view.state.doc.line(1)
   if (view.state.readOnly || !title.trim() || title === before || text !== `# ${before}`) return

@@ -2,11 +2,11 @@ import type { Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import type { TextChange } from '@/lib/textChanges'
 
-/** Where text will go that isn't there yet, such as an upload. The place follows every edit made meanwhile. */
+/** A position for text that will be inserted later, such as an upload. It is adjusted by all edits. */
 export interface InsertPlace {
   from: number
   to: number
-  /** Somebody has written in it since: what stands there stays. */
+  /** Text was typed inside of the range, so it won't be replaced. */
   isWrittenIn?: boolean
 }
 
@@ -17,7 +17,7 @@ export function createInsertPlaces() {
   const extension: Extension = EditorView.updateListener.of(({ docChanged, changes }) => {
     if (!docChanged) return
     for (const place of places) {
-      // What is written over the whole place is no longer what was to be replaced.
+      // If the whole range was replaced, there is nothing left to replace.
       changes.iterChanges((from, to, _start, _end, inserted) => {
         if (from <= place.from && to >= place.to) place.to = place.from
         else if (inserted.length > 0 && from < place.to && to > place.from) place.isWrittenIn = true
@@ -45,7 +45,7 @@ export function createInsertPlaces() {
       places.delete(place)
     },
 
-    /** Further text follows behind the last. The caret goes along only if the writer has not moved on. */
+    /** Inserts text after that of previous calls. The caret only moves if it is still at this place. */
     insert(view: EditorView, place: InsertPlace, textFor: (view: EditorView, place: InsertPlace) => string): boolean {
       if (!isOpen(view, place)) return false
       if (place.isWrittenIn) place.from = place.to
@@ -64,7 +64,7 @@ export function createInsertPlaces() {
       return true
     },
 
-    /** Changes counted from the beginning of the place. The caret goes behind them. */
+    /** Applies changes relative to the start of the place, and moves the caret behind them. */
     change(view: EditorView, place: InsertPlace, parts: readonly TextChange[]): boolean {
       if (!isOpen(view, place)) return false
       const start = place.from

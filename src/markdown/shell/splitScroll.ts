@@ -1,16 +1,16 @@
 import type { EditorView } from '@codemirror/view'
 import { clamp } from '@/lib/clamp'
 
-/* Keeps the two halves of the split view in step: the same place of the text stands at the top of both. */
+/* Synchronizes the scroll positions of source and preview in the split view. */
 
 interface Anchor {
-  /** In the text. */
+  /** Position in the text. */
   pos: number
-  /** From the top of the preview's content, in pixels. */
+  /** Distance from the top of the preview's content in pixels. */
   top: number
 }
 
-/** After the last scroll of one side, the other may lead again. */
+/** Milliseconds after which the other side may lead again. */
 const leadDelay = 90
 
 /** `source` is the element that scrolls the editor. */
@@ -18,7 +18,7 @@ export function startSplitScrollSync(view: EditorView, source: HTMLElement, prev
   let leader: HTMLElement | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   let frame = 0
-  /** Read once for each layout of the preview. */
+  /** Cached until the layout of the preview changes. */
   let anchors: readonly Anchor[] | null = null
 
   function forget(): void {
@@ -47,7 +47,7 @@ export function startSplitScrollSync(view: EditorView, source: HTMLElement, prev
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(() => {
       move()
-      // What was far away had a guessed height until now.
+      // Distant content had only an estimated height until now.
       frame = requestAnimationFrame(move)
     })
   }
@@ -76,10 +76,10 @@ export function startSplitScrollSync(view: EditorView, source: HTMLElement, prev
   }
 }
 
-/** Where the upper edge of the visible source is in the editor's text, in pixels. */
+/** Distance from the top of the text to the visible part in pixels. */
 const topOf = (view: EditorView, source: HTMLElement) => source.getBoundingClientRect().top - view.documentTop
 
-/** A long line may fill the screen: its length counts like its height. */
+/** The text position at a height, interpolated within long wrapped lines. */
 function positionAt(view: EditorView, height: number): number {
   const block = view.lineBlockAtHeight(Math.max(0, height))
   const share = block.height > 0 ? clamp((height - block.top) / block.height, 0, 1) : 0
@@ -91,7 +91,7 @@ function heightAt(view: EditorView, position: number): number {
   return block.top + (block.length > 0 ? (position - block.from) / block.length : 0) * block.height
 }
 
-/** Footnotes stand below the text, wherever they are defined: as anchors they would lead there. */
+/** Collects positions of preview elements, except footnotes, which are rendered at the end instead of their position. */
 function collectScrollAnchors(preview: HTMLElement, length: number): Anchor[] {
   const origin = preview.getBoundingClientRect().top - preview.scrollTop
   const tops = new Map<number, number>()
@@ -107,7 +107,7 @@ function collectScrollAnchors(preview: HTMLElement, length: number): Anchor[] {
   return Array.from(tops, ([pos, top]) => ({ pos, top })).sort((a, b) => a.pos - b.pos)
 }
 
-/** Between the anchors before and behind a value, as far along on one scale as on the other. */
+/** Interpolates linearly between the anchors before and after a value. */
 function interpolate(anchors: readonly Anchor[], from: keyof Anchor, to: keyof Anchor, value: number): number {
   const sorted = from === 'pos' ? anchors : [...anchors].sort((a, b) => a.top - b.top)
   const index = sorted.findIndex((anchor) => anchor[from] >= value)

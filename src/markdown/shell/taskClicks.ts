@@ -2,7 +2,7 @@ import { syntaxTree } from '@codemirror/language'
 import type { EditorState } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 
-/** A click on a task's box ticks it, in the source too. */
+/** Toggles a task when its checkbox in the source is clicked. */
 export const taskClicks = EditorView.domEventHandlers({
   mousedown(event, view) {
     if (event.button !== 0 || event.detail > 1 || event.shiftKey || view.state.readOnly) return false
@@ -21,7 +21,7 @@ export const taskClicks = EditorView.domEventHandlers({
   },
 })
 
-/** The mark between the brackets of the task box at a position, if one is there. */
+/** The position between the brackets of a task checkbox, or `null`. */
 function findTaskMark(state: EditorState, position: number): number | null {
   for (const side of [1, -1] as const) {
     const node = syntaxTree(state).resolveInner(position, side)

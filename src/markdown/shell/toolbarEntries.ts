@@ -39,13 +39,13 @@ import {
 import { insertHorizontalRule, insertLinkTemplate, insertTableTemplate } from '../commands/insertion'
 import '@/editor/texts'
 
-/** "library": one that is on the server already. */
+/** `library` selects an existing file on the server. */
 export type FilePickerKind = 'image' | 'video' | 'file' | 'library'
 
-/** What a button opens around the text. */
+/** Tools opened by toolbar buttons. */
 export type ToolKind = FilePickerKind | 'assistant'
 
-/** A button: an icon, or a short text; a command, or a file to choose. Its name is the text of `tiptap.<name>`. */
+/** A toolbar button. Its label is the text `tiptap.<name>`. */
 export interface ToolbarEntry {
   name: TextIn<'tiptap'> | 'quickCapture' | 'find'
   labelKey?: TextKey
@@ -103,5 +103,5 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
   ],
 ]
 
-/** What fits one row of a phone. */
+/** Buttons that fit into one row on phones. */
 export const compactEntries: readonly ToolbarEntry[] = [...headings.slice(0, 1), bold, bulletList]

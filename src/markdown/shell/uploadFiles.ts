@@ -24,12 +24,12 @@ import '@/editor/texts'
 type UploadSource = 'editor' | 'paste' | 'drag-drop'
 
 interface Upload {
-  /** Where to; without it the files take the selection's place. */
+  /** The place to insert the files. By default, they replace the selection. */
   at?: InsertPlace
   follow?: FollowFile
   /**
-   * Where files belong that failed before, between the others. Those that fail now join them. With it, the files reach the
-   * note even if the writer leaves it.
+   * Places of files that failed before. Files that fail now are added. With it, the files are inserted into the
+   * note even after the user has left it.
    */
   gaps?: Map<File, InsertPlace>
 }
@@ -37,9 +37,8 @@ interface Upload {
 const enoughToFind = 100
 
 /**
- * Uploads files one after the other, since side by side they would use up one another's time on a slow line, and writes
- * each into the note where it was put, while the writer goes on elsewhere. A file that fails is told of and leaves the
- * others alone.
+ * Uploads files one after the other and inserts each at its place while the user continues writing. Parallel uploads could
+ * time out on slow connections. A failed file is reported and doesn't affect the others.
  */
 export async function uploadFiles(
   view: EditorView,
@@ -83,7 +82,7 @@ export async function uploadFiles(
 
 type Markup = (view: Pick<EditorView, 'state'>, place: InsertPlace) => string
 
-/** The file goes behind the text that stood before its place, or to the end. Gives the text up to behind the file. */
+/** Adds a file to a closed note, after the text that preceded its place, or at the end. Returns the text up to the file. */
 async function addToLeftNote(noteId: string, before: string, markup: Markup): Promise<string> {
   let added = ''
   await changeNoteText(noteId, (note) => {
@@ -100,7 +99,7 @@ async function addToLeftNote(noteId: string, before: string, markup: Markup): Pr
   return added
 }
 
-/** Somebody may have written further up since. */
+/** Finds the end of the preceding text, which may have been changed or moved since. */
 function findEnd(text: string, before: string): number {
   if (text.startsWith(before)) return before.length
   const last = before.slice(-enoughToFind)
@@ -108,10 +107,10 @@ function findEnd(text: string, before: string): number {
   return found === -1 ? text.length : found + last.length
 }
 
-/** Which toast says that a file is on its way. */
+/** The toast shown for each running upload. */
 const announced = new WeakMap<File, number>()
 
-/** Pictures show by themselves that they are there. */
+/** Shows toasts for uploads. Finished images need none, because they are visible in the text. */
 const followByToasts: FollowFile = (file, state, error = '') => {
   toast.dismiss(announced.get(file) ?? 0)
   if (state === 'failed') toast.error(error)
@@ -120,7 +119,7 @@ const followByToasts: FollowFile = (file, state, error = '') => {
   else if (state === 'done') toast.success(t('tiptap.attachmentUploaded'))
 }
 
-/** A link to a file that is in the library already. */
+/** Inserts a link to a file from the library. */
 export async function insertLibraryFile(view: EditorView, places: InsertPlaces): Promise<void> {
   const place = places.take(view.state.selection.main)
   const file = await chooseLibraryFile()

@@ -16,7 +16,7 @@ import type { InsertPlace, InsertPlaces } from './insertPlaces'
 
 interface Assistance {
   place: InsertPlace
-  /** The selected words as they stood in the source. */
+  /** The selected source text. */
   asked: string
   selectedText: string
   fullText: string
@@ -24,12 +24,12 @@ interface Assistance {
   position: { top: number; left: number }
 }
 
-/** The writing assistant over the source. The selected words keep their place, whatever is written meanwhile. */
+/** The writing assistant for the source editor. It tracks the selected text while the note is edited. */
 export function useAiAssistant(view: EditorView | null, places: InsertPlaces): { open(): void; panel: ReactNode } {
   const [assistance, setAssistance] = useState<Assistance | null>(null)
-  /** Of the notes that the text links to: a model must read what people read there. */
+  /** Titles of linked notes, which are added to the text for the model. */
   const [titles, setTitles] = useState<ReadonlyMap<string, string>>(new Map())
-  // The place belongs to the view that it was taken in.
+  // The selected place is only valid in its own editor.
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => () => setAssistance(null), [view])
 
@@ -68,7 +68,7 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
     else if (!places.insert(view, place, withBlanks)) copyUnplacedText(text)
   }
 
-  /** Others may have changed the words since they were asked about. */
+  /** Inserts the answer, unless others have changed the selected text in the meantime. */
   const replace = (answer: string) => {
     const text = withPicturesOf(asked, answer)
     const { doc } = view.state

@@ -4,10 +4,10 @@ export type MarkdownViewMode = 'source' | 'live' | 'split' | 'preview'
 
 export const viewModes: readonly MarkdownViewMode[] = ['source', 'live', 'preview', 'split']
 
-/** Two columns need a wide screen. */
+/** Replaces the split view on narrow screens. */
 export function coerceViewMode(mode: MarkdownViewMode, isNarrow: boolean): MarkdownViewMode {
   return mode === 'split' && isNarrow ? 'source' : mode
 }
 
-/** The source's share of the width, in percent. */
+/** Limits the width of the source column in percent. */
 export const clampSplitRatio = (ratio: number): number => (Number.isFinite(ratio) ? clamp(ratio, 25, 75) : 50)

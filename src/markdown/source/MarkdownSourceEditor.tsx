@@ -50,7 +50,7 @@ import { noteLinkTrigger, type OpenNoteLink } from './linkTrigger'
 import { useNoteView } from './useNoteView'
 import '@/editor/texts'
 
-/** The editor of one Markdown note. Another note gets an editor of its own. */
+/** The editor of a Markdown note. Each note has its own instance. */
 export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const { note, editable, isGuest = false, onEditorReady } = inputs
   const { t } = useTranslation()
@@ -60,12 +60,12 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const [chosenMode, setChosenMode] = useState<MarkdownViewMode | null>(null)
   const [isLiveChosen, chooseLive] = useLivePreviewChoice()
   const [isNew] = useState(() => isNewNote(note.id))
-  // Nobody reads the source of what others write, or begins a note where it can only be read.
+  // New notes never open in the preview, and readers never in the source.
   const wantedMode = isNew && prefs.markdownDefaultViewMode === 'preview' ? 'source' : prefs.markdownDefaultViewMode
   const firstMode = rightsOn(note).mayWrite ? wantedMode : 'preview'
   const viewMode = isLiveChosen ? 'live' : coerceViewMode(chosenMode ?? firstMode, isNarrow)
   const isSplit = viewMode === 'split'
-  /** Only the source, or what it looks like. */
+  /** Shows one column: the source or the live preview. */
   const isOneSheet = viewMode === 'source' || viewMode === 'live'
   const [ratio, setRatio] = useState(50)
   const [previewText, setPreviewText] = useState<string | null>(null)
@@ -107,7 +107,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const view = current?.view ?? null
   const goBelowHeading = useEffectEvent(() => {
     const text = view?.state.doc
-    // A new note begins with one, and its first words don't stand before it.
+    // New notes start with a heading, and the text goes below it.
     if (inputs.startAt && text && /^#[^\n]*\n+$/.test(text.sliceString(0, 1000))) {
       view.dispatch({ selection: { anchor: text.length } })
     }
@@ -125,7 +125,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     if (view && searchQuery.trim()) goToFoundWords(view, searchQuery)
   }, [view, searchQuery])
 
-  // The preview never starts with older text than the editor shows.
+  // Updates the preview with the current text when it opens.
   useEffect(() => setPreviewText(isOneSheet || !current ? null : current.session.text), [isOneSheet, current])
   useEffect(() => {
     if (isSplit && view && column.current && preview) return startSplitScrollSync(view, column.current, preview)
@@ -151,7 +151,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const assistant = useAiAssistant(view, places)
   const closeMediaSheet = () => {
     setMediaSheet(null)
-    setToolbarExpanded(false) // the unfolded tools would cover what came in
+    setToolbarExpanded(false) // the open toolbar would cover the inserted content
   }
 
   const openTool = async (kind: ToolKind) => {

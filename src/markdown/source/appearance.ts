@@ -7,7 +7,7 @@ import type { MarkdownExtension } from '@lezer/markdown'
 
 const code = { fontFamily: 'var(--mono-font-family)', fontSize: '0.92em' }
 const listMark = tags.standard(tags.processingInstruction)
-/** For the Markdown language: a list's marks stand out from all other marks. */
+/** Highlights list markers differently from other marks. */
 export const listMarkTags: MarkdownExtension = { props: [styleTags({ ListMark: listMark, TaskMarker: listMark })] }
 
 const proseHighlighting = HighlightStyle.define(
@@ -30,7 +30,7 @@ const proseHighlighting = HighlightStyle.define(
   { scope: markdownLanguage },
 )
 
-/** Fenced code, in the language that its fence names. */
+/** Syntax colors for fenced code. */
 const codeHighlighting = HighlightStyle.define([
   { tag: [tags.keyword, tags.operatorKeyword, tags.modifier], color: 'var(--syntax-word)' },
   { tag: [tags.string, tags.regexp, tags.inserted], color: 'var(--syntax-text)' },
@@ -43,16 +43,16 @@ const codeLine = Decoration.line({ class: 'cm-code-line' })
 
 const sheetTheme = EditorView.theme({
   '&': { fontSize: '15px' },
-  // As rich text there: phones enlarge the page around smaller letters.
+  // Like in rich text: phones zoom into the page for smaller fonts.
   '@media (max-width: 767.98px)': { '.cm-scroller': { fontSize: '16px' } },
   '.cm-scroller': { fontFamily: 'var(--editor-font-family)', lineHeight: '1.7', overflow: 'visible' },
-  // Drawn blocks, such as tables, may be wider than a phone: they scroll, and the text keeps its width.
+  // Wide rendered blocks, such as tables, scroll separately, so that the text keeps its width.
   '.cm-content': { minWidth: '0', padding: '0 0 40vh' },
   '.cm-line': { padding: '0' },
   '.cm-code-line': code,
 })
 
-/** Code in a named language loses the look of code text: its lines get it back, as far as they are on screen. */
+/** Adds the code style to visible lines of fenced code, which lose it when a language is highlighted. */
 const codeLines = ViewPlugin.fromClass(
   class {
     decorations: DecorationSet
@@ -70,7 +70,7 @@ const codeLines = ViewPlugin.fromClass(
   { decorations: (plugin) => plugin.decorations },
 )
 
-/** Caret, selection and placeholder of every Markdown editor. */
+/** Styles of caret, selection and placeholder for all Markdown editors. */
 export const markTheme = EditorView.theme({
   '&': { height: '100%', color: 'var(--pm-text)', backgroundColor: 'transparent' },
   '&.cm-focused': { outline: 'none' },
@@ -89,7 +89,7 @@ export const markdownHighlighting: Extension = [
 
 export const appearance: Extension = [markTheme, sheetTheme, markdownHighlighting, codeLines]
 
-/** Colours are tokens and change by themselves; this is for what the editor component draws on its own. */
+/** Sets the dark mode of the editor component's own elements. Other colors are design tokens. */
 export const themeFor = (isDark: boolean) => EditorView.darkTheme.of(isDark)
 
 function findCodeLines({ state, viewport }: EditorView): DecorationSet {

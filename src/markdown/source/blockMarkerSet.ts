@@ -16,8 +16,8 @@ import { type BlockMarker, findBlockMarkers } from '@/content/blockMarkers'
 import { rememberCuts, withCutMarkers, withoutMarkers } from './cutMarkers'
 
 /*
- * Block markers stay in the text, but nobody sees them. Each belongs to the text before it: what is typed at the visible
- * end of a line goes before the marker, a line break after it, and joined lines keep one.
+ * Hides block markers in the text and keeps them with the text before them: text typed at the visible end of a line is
+ * inserted before the marker, line breaks after it, and joined lines keep one marker.
  */
 
 const lineClass = 'cm-sorna-internal-block-marker-line'
@@ -31,7 +31,7 @@ interface Markers {
 
 const none: Markers = { tails: RangeSet.empty, decorations: Decoration.none }
 
-/** A key in the middle of a note moves the markers behind it; only a change near a marker or a fence makes us look again. */
+/** The positions of markers. They are only searched again after changes near a marker or a code fence. */
 const markersField = StateField.define<Markers>({
   create: ({ doc }) => readMarkers(doc),
   update(markers, { docChanged, changes, startState, newDoc }) {
@@ -63,7 +63,7 @@ const markersField = StateField.define<Markers>({
   provide: (field) => EditorView.decorations.from(field, ({ decorations }) => decorations),
 })
 
-/** Whether this stretch has nothing of a hidden marker. */
+/** Whether a range contains no part of a hidden marker. */
 export function isShown(state: EditorState, from: number, to: number): boolean {
   let isHidden = false
   state.field(markersField).tails.between(from, to, (start, end) => {
@@ -87,7 +87,7 @@ function readMarkers(doc: Text, text = hasMarkers(doc) ? doc.toString() : ''): M
   }
 }
 
-/** Line by line: most notes have none, and putting a long text together takes longer than looking. */
+/** Whether the text contains markers. Checked line by line, which is faster than creating the whole text. */
 function hasMarkers(doc: Text): boolean {
   for (const line of doc.iter()) if (line.includes('^blk_')) return true
   return false
@@ -95,14 +95,14 @@ function hasMarkers(doc: Text): boolean {
 
 const countMarkers = (text: string) => text.split('^blk_').length - 1
 
-/** Keeps the caret out of hidden text: it rests at the visible end of the line. */
+/** Moves the caret out of hidden text to the visible end of the line. */
 function keepSelectionVisible({ startState, newSelection }: Transaction): TransactionSpec | null {
   const previous = startState.selection.main.head
   function clip(position: number): number {
     const tail = tailAt(startState, position)
     if (!tail || position === tail.from) return position
     const isOwnLine = startState.doc.lineAt(tail.to).from > tail.from
-    // Down from the line above leads past a hidden line, not onto it.
+    // Moving down from the line above skips a hidden line.
     return isOwnLine && previous <= tail.from && previous >= startState.doc.lineAt(tail.from).from
       ? Math.min(tail.to + 1, startState.doc.length)
       : tail.from
@@ -112,7 +112,7 @@ function keepSelectionVisible({ startState, newSelection }: Transaction): Transa
   return isSame ? null : { selection: EditorSelection.create(ranges, newSelection.mainIndex) }
 }
 
-/** A marker with the blanks or the line break before it. */
+/** A marker including the preceding spaces or line break. */
 interface Tail {
   from: number
   to: number
@@ -126,7 +126,7 @@ function tailAt(state: EditorState, position: number): Tail | null {
   return found
 }
 
-/** Puts back in place what an edit did to the markers near it. */
+/** Corrects markers near an edit. */
 function repairMarkers({ startState, changes, newDoc }: Transaction): ChangeSpec[] {
   const repairs: ChangeSpec[] = []
   const touched = new Map<number, Tail>()
@@ -145,7 +145,7 @@ function repairMarkers({ startState, changes, newDoc }: Transaction): ChangeSpec
     const home = newDoc.lineAt(changes.mapPos(tail.from, -1))
     const lineOfMarker = newDoc.lineAt(from)
     const isPushedDown = lineOfMarker.number - home.number > (marker.startsWith('\n') ? 1 : 0)
-    // The key for a new line eats a blank behind the caret; another may be left.
+    // The Enter command removes one space after the caret; another may remain.
     const before = marker.charAt(marker.indexOf('^') - 1)
     const isLeft = changes.mapPos(caret - 1, 1) === from - 1 && newDoc.sliceString(from - 1, from) === before
     if (before && isLeft) from -= 1
@@ -161,10 +161,10 @@ function repairMarkers({ startState, changes, newDoc }: Transaction): ChangeSpec
   return repairs
 }
 
-/** Tells changes that others made. Repaired here, this text would say something else than theirs. */
+/** Identifies changes by others. Correcting markers in these would make the texts differ. */
 export const remoteChangePredicate = Facet.define<(transaction: Transaction) => boolean>()
 
-/** Undo, redo, text that the program writes and that of others already have their markers in place. */
+/** Whether the user has edited the text. Undo, redo, changes by others and by the program need no correction. */
 function isOwnWriting(transaction: Transaction): boolean {
   return (
     transaction.startState.facet(remoteChangePredicate).some((isOthers) => isOthers(transaction)) ||
@@ -184,7 +184,7 @@ const guardMarkers = EditorState.transactionFilter.of((transaction) => {
   return repairs.length > 0 ? [transaction, { changes: repairs, sequential: true }] : transaction
 })
 
-/** For whoever has the text in one piece: a long one is looked through at once, not line by line. */
+/** Initializes the markers from the complete text, which is faster for long texts. */
 export const markersIn = (text: string): Extension => markersField.init(({ doc }) => readMarkers(doc, text))
 
 export const blockMarkerSet: Extension = [
@@ -197,13 +197,13 @@ export const blockMarkerSet: Extension = [
       { key: 'Delete', run: deleteBreakBehind },
     ]),
   ),
-  // Copying, cutting and dragging all pass here.
+  // Applies to copying, cutting and dragging.
   EditorView.clipboardOutputFilter.of(withoutMarkers),
   EditorView.clipboardInputFilter.of(withCutMarkers),
   rememberCuts,
 ]
 
-/** Moves the caret over a marker as if it were the line break behind it. */
+/** Moves the caret over a marker and the following line break in one step. */
 function stepOver({ state, dispatch }: EditorView, isExtending: boolean): boolean {
   const { head, anchor, empty } = state.selection.main
   const tail = state.selection.ranges.length === 1 && (empty || isExtending) ? tailAt(state, head) : null

@@ -11,13 +11,13 @@ import '@/editor/texts'
 
 interface Shown {
   view: EditorView | null
-  /** The preview stands in the source's place. */
+  /** The preview is shown instead of the source. */
   isPreview: boolean
-  /** null: it isn't drawn yet. */
+  /** `null` until it is rendered. */
   preview: HTMLElement | null
 }
 
-/** Brings the block that a followed link names into view, now and whenever another link leads here. */
+/** Scrolls to the target block of a followed link, also for later links to the same note. */
 export function useBlockNavigation(noteId: string, { view, isPreview, preview }: Shown): void {
   const [position, setPosition] = useState<number | null>(null)
 
@@ -45,7 +45,7 @@ function followBlockNavigation(noteId: string, view: EditorView, show: (position
       const indent = /^[ \t]*/.exec(doc.sliceString(start, doc.lineAt(start).to))?.[0] ?? ''
       show(start + indent.length)
     } catch {
-      // Deleted, or not for this reader: the server does not say which.
+      // The block was deleted or the user may not read it; the server doesn't tell which.
       if (isLatest()) toast.info(t('links.blockMissing'))
     }
   }

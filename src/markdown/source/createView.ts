@@ -26,24 +26,24 @@ import { listIndentation } from './listIndentation'
 import { pastedCell } from './pastedCell'
 import { pastedFootnotes } from './pastedFootnotes'
 
-/** Where an editor's text comes from, with the undo history and the commands of the undo buttons that go with it. */
+/** The text of an editor with its undo history. */
 export interface TextSource {
-  /** Its lines end in line feeds. */
+  /** The text with LF line endings. */
   text: string
   extensions: Extension
   undo: Command
   redo: Command
-  /** Of what was done until now, nothing can be taken back any more. */
+  /** Clears the undo history. */
   forget(view: EditorView): void
 }
 
-/** Else the one that leads into the tree would delete a line as well. */
+/** Ignores shortcuts of the application. Otherwise, the one for the tree would also delete a line. */
 const applicationKeys = Prec.highest(EditorView.domEventHandlers({ keydown: isApplicationKey }))
 
-/** The component knows Ctrl+Shift+Z on some systems only. */
+/** The component supports Ctrl+Shift+Z only on some systems. */
 const redoKey = { key: 'Mod-Shift-z', run: redo, preventDefault: true }
 
-/** Comments are for programs: here they hide what was written. */
+/** Without the commands for comments, which would hide text. */
 const proseKeymap = defaultKeymap.filter(({ run }) => run !== toggleComment && run !== toggleBlockComment)
 
 const tabLeavesText = ViewPlugin.define((view) => ({
@@ -55,7 +55,7 @@ const themeSlot = new Compartment()
 const editableSlot = new Compartment()
 const liveSlot = new Compartment()
 
-/** `before`: what could be undone in the editor that showed this text until now. */
+/** A text that isn't shared. `before` is the undo history of the previous editor. */
 export function localTextSource(text: string, before?: unknown): TextSource {
   const past = before ? historyField.init(() => before) : []
   const extensions = [past, history(), keymap.of([...historyKeymap, redoKey])]
@@ -78,12 +78,12 @@ export const markdownSyntax = markdown({
   extensions: [listMarkTags, frontMatter],
 })
 
-/** An empty item ends its list, also the second one, which else would get a blank line above. */
+/** Continues lists. An empty item ends its list, even if it is the second one. */
 const continueList = insertNewlineContinueMarkupCommand({ nonTightLists: false })
 const listEnd = Prec.high(keymap.of([{ key: 'Enter', run: (view) => leaveList(view) || continueList(view) }]))
 const emptyItem = /^(?:[-*+]|\d{1,9}[.)])[ \t]+(?:\[[ xX]\][ \t]*)?$/
 
-/** With a blank line in between: what is written next would else belong to the last item. */
+/** Ends a list with an empty line, because the next text would otherwise belong to the last item. */
 const leaveList: Command = ({ state, dispatch }) => {
   const { head, empty } = state.selection.main
   const line = state.doc.lineAt(head)
@@ -105,20 +105,20 @@ interface MarkdownViewOptions {
   editable: boolean
   isDark: boolean
   placeholder: string
-  /** For those who don't see it. */
+  /** Label for screen readers. */
   label?: string
-  /** Language, colours and how lines wrap; without it those of a note of ordinary size. */
+  /** Language, colors and line wrapping. Defaults to those for notes of ordinary size. */
   look?: Extension
-  /** What the caller listens to. It comes before the component's own keys. */
+  /** Extensions of the caller, which take precedence over the default keys. */
   extensions: Extension
 }
 
-/** The source editor of a Markdown note, without anything around it. */
+/** Creates the source editor of a Markdown note. */
 export function createMarkdownView(options: MarkdownViewOptions): EditorView {
   const { parent, source, editable, isDark, extensions, look = sheetLook, label = options.placeholder } = options
   const view = new EditorView({
     parent,
-    // The component would look for other line ends, which takes three times as long.
+    // Splitting here is three times faster, because the component would check for other line endings.
     doc: Text.of(source.text.split('\n')),
     extensions: [
       applicationKeys,
@@ -138,7 +138,7 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
       editableSlot.of(editability(editable)),
       liveSlot.of([]),
       extensions,
-      // Cells of other notes are taken by the caller, with all that is in them.
+      // Cells of other notes are handled by the caller.
       pastedCell,
       keymap.of([...proseKeymap, listIndentation, indentWithTab]),
       tabLeavesText,
@@ -152,12 +152,12 @@ function editability(editable: boolean): Extension {
   return [
     EditorView.editable.of(editable),
     EditorState.readOnly.of(!editable),
-    // A locked text still takes the focus: it can be searched and copied by its own keys.
+    // A read-only text can still be focused, for searching and copying with the keyboard.
     editable ? [] : EditorView.contentAttributes.of({ tabindex: '0' }),
   ]
 }
 
-/** Caret, scroll place and view mode stay. The text on screen has to be the source's own by now. */
+/** Changes the text source. The text must be equal; caret, scroll position and view mode are kept. */
 export function setTextSource(view: EditorView, { extensions }: Pick<TextSource, 'extensions'>): void {
   view.dispatch({ effects: sourceSlot.reconfigure(extensions) })
 }
@@ -172,7 +172,7 @@ export function setEditable(view: EditorView, editable: boolean): void {
   view.dispatch({ effects: editableSlot.reconfigure(editability(editable)) })
 }
 
-/** Nothing: the whole text is shown as it is written. */
+/** Enables live preview, or disables it with an empty extension. */
 export function setLivePreview(view: EditorView, extension: Extension): void {
   view.dispatch({ effects: liveSlot.reconfigure(extension) })
 }

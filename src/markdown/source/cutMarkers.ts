@@ -3,15 +3,15 @@ import { EditorView } from '@codemirror/view'
 import { findBlockMarkers, stripBlockMarkers, stripBlockMarkerTokens } from '@/content/blockMarkers'
 
 /*
- * The clipboard holds the words alone. Whoever moves a passage by cutting it and pasting it elsewhere in the note moves its
- * blocks all the same: links to them go on leading there.
+ * Keeps block markers when text is moved within a note by cutting and pasting, although the clipboard doesn't contain them.
+ * This way, links to the blocks remain valid.
  */
 
 interface Cut {
   view: EditorView
   shown: string
   whole: string
-  /** Without a selection, the caret's line goes, and comes back above the one where it is pasted. */
+  /** Without a selection, the whole line is cut, and pasted above the line of the caret. */
   isLine: boolean
 }
 
@@ -20,8 +20,8 @@ let cut: Cut | null = null
 export const withoutMarkers = (text: string) => stripBlockMarkerTokens(stripBlockMarkers(text))
 
 /**
- * The last marker of a passage that was pasted right before other words: it follows once a line break parts the two. That of
- * a whole line follows at once.
+ * The last marker of text pasted directly before other text. It is inserted when a line break separates the two, and
+ * immediately for whole lines.
  */
 let pasted: { view: EditorView; marker: string; isLine: boolean; end?: number } | null = null
 
@@ -49,7 +49,7 @@ function followPasted(passage: NonNullable<typeof pasted>, { changes, newSelecti
 
 function addMarker(view: EditorView, lineEnd: number, marker: string): void {
   pasted = null
-  // The editor is still at the change before.
+  // The editor is still processing the previous change.
   queueMicrotask(() => {
     if (view.state.sliceDoc(lineEnd, lineEnd + 1) === '\n')
       view.dispatch({ changes: { from: lineEnd, insert: marker } })
@@ -70,7 +70,7 @@ function remember(view: EditorView, { startState, changes }: Transaction): void 
   cut = hasMarkers ? { view, shown: withoutMarkers(whole).trimEnd(), whole: whole.trimEnd(), isLine } : null
 }
 
-/** What is about to be pasted, with the markers that it had. Within a line, they would belong to other words. */
+/** Restores the markers of cut text before it is pasted. Within a line, they would belong to other text. */
 export function withCutMarkers(text: string, state: EditorState): string {
   const words = text.trimEnd()
   if (!cut || cut.view.state !== state || cut.shown !== words) return stripBlockMarkerTokens(text)

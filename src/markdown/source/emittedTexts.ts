@@ -3,8 +3,8 @@ import type { Text } from '@codemirror/state'
 export type EmittedTexts = ReturnType<typeof createEmittedTexts>
 
 /**
- * The texts that an editor has handed over to be saved. They come back with the note, sometimes late and out of order.
- * That is no news: only a text that somebody else wrote may change what the editor shows.
+ * Remembers the texts that the editor has saved. They are received again with the note, sometimes late and out of order, and
+ * must be ignored: only changes by others may change the text in the editor.
  */
 export function createEmittedTexts() {
   let entries: { doc: Text; confirmedAt?: number; sentOn: number }[] = []
@@ -13,7 +13,7 @@ export function createEmittedTexts() {
       if (entries.at(-1)?.doc !== doc) entries.push({ doc, sentOn: noteVersion })
     },
 
-    /** A text confirmed long ago that returns with a newer version was restored by somebody: then it is news. */
+    /** Whether a received text was saved here. An old text with a newer version was restored by somebody and isn't ignored. */
     isEcho(content: string, version: number): boolean {
       const index = entries.findLastIndex(({ doc }) => doc.length === content.length && doc.toString() === content)
       const entry = entries[index]
@@ -25,7 +25,7 @@ export function createEmittedTexts() {
       return true
     },
 
-    /** None: nothing was handed over since the editor has taken in what somebody else wrote. */
+    /** The last saved text, or an empty list if a change by others was applied since. */
     readLast: () => entries.slice(-1).map(({ doc }) => doc.toString()),
 
     forget(): void {

@@ -7,7 +7,7 @@ startI18n()
 // jsdom has no layout.
 Range.prototype.getClientRects = () => [] as unknown as DOMRectList
 
-it('finds and replaces nothing that nobody sees', () => {
+it('ignores hidden text when finding and replacing', () => {
   const marker = '^blk_11111111-1111-4111-8111-111111111111'
   const source = localTextSource(`1 one ${marker}\n\n1 two`)
   const view = createMarkdownView({
@@ -43,7 +43,7 @@ function openPanel(editable = true) {
   return { view, find, replacement }
 }
 
-it('replaces the found place, or all of them, and nothing while no words are sought', () => {
+it('replaces one or all matches, and nothing without a query', () => {
   const { view, find, replacement } = openPanel()
   const enter = (ctrlKey: boolean) =>
     replacement.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', ctrlKey, bubbles: true }))
@@ -59,7 +59,7 @@ it('replaces the found place, or all of them, and nothing while no words are sou
   view.destroy()
 })
 
-it('tells which of the places is shown, and that there are none', async () => {
+it('shows the number of the current match, or that there is none', async () => {
   const { view, find } = openPanel()
   const counter = view.dom.querySelector('output')
   for (const [words, place] of [
@@ -71,7 +71,7 @@ it('tells which of the places is shown, and that there are none', async () => {
     find.dispatchEvent(new Event('input'))
     await vi.waitFor(() => expect(counter?.textContent).toBe(place))
   }
-  // A word that is still being composed moves nothing.
+  // Unfinished compositions don't change the match.
   find.value = 'one'
   find.dispatchEvent(new InputEvent('input', { isComposing: true }))
   await vi.waitFor(() => expect(counter?.textContent).toBe('0/1'))
@@ -80,7 +80,7 @@ it('tells which of the places is shown, and that there are none', async () => {
   view.destroy()
 })
 
-it('puts the caret behind what it has found, and leaves alone what the writer has selected', () => {
+it('places the caret after the match when closed, but keeps a selection by the user', () => {
   const { view, find } = openPanel()
   const pressEscape = (element: Element) =>
     element.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))
@@ -103,7 +103,7 @@ it('puts the caret behind what it has found, and leaves alone what the writer ha
   view.destroy()
 })
 
-it('offers no replacing where nobody may write', () => {
+it('offers no replacement in read-only notes', () => {
   const { view, replacement } = openPanel(false)
   expect(replacement.closest('[hidden]')).not.toBeNull()
   view.destroy()

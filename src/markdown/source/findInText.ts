@@ -25,14 +25,14 @@ const maxCounted = 1000
 
 const isFindable: SearchQuery['test'] = (_match, state, from, to) => isShown(state, from, to)
 
-/** The component makes queries of its own, from selected text. */
+/** Adds the filter for hidden text to queries that the component creates from the selection. */
 const findOnlyShown = EditorState.transactionExtender.of(({ effects }) => {
   const query = effects.findLast((effect) => effect.is(setSearchQuery))?.value as SearchQuery | undefined
   if (!query || query.test === isFindable) return null
   return { effects: setSearchQuery.of(new SearchQuery({ ...query, test: isFindable })) }
 })
 
-/** The search has selected what is selected, not the writer. */
+/** Whether the selection was made by the search instead of the user. */
 const isFoundSelected = StateField.define<boolean>({
   create: () => false,
   update: (before, transaction) =>
@@ -41,7 +41,7 @@ const isFoundSelected = StateField.define<boolean>({
       : before,
 })
 
-/** The writer goes on behind what was found: left selected, the next key would overwrite it. */
+/** Places the caret after the match, because typing would otherwise replace it. */
 function endSearch(view: EditorView): boolean {
   const { state } = view
   if (!searchPanelOpen(state)) return false
@@ -49,7 +49,7 @@ function endSearch(view: EditorView): boolean {
   return closeSearchPanel(view)
 }
 
-/** The browser's own search sees only the lines on screen: the others are not in the page. */
+/** Search in the text. The browser's own search only finds visible lines, because others aren't in the page. */
 export const findInText: Extension = [
   search({ top: true, createPanel }),
   findOnlyShown,
@@ -67,17 +67,17 @@ export const findInText: Extension = [
   }),
 ]
 
-/** What a note was found by, brought to the middle of the screen. */
+/** Scrolls to the first match of the query from which the note was opened. */
 export function showFoundWords(view: EditorView, words: string): void {
   const query = queryFor(words.trim())
   if (query.valid) showFirst(view, query)
 }
 
-/** The same for whoever goes on writing there: selected, what was found would be overwritten by the next key. */
+/** The same, but places the caret after the match, so that typing doesn't replace it. */
 export function goToFoundWords(view: EditorView, words: string): void {
   showFoundWords(view, words)
   view.dispatch({ selection: { anchor: view.state.selection.main.to } })
-  // Under a finger the keyboard would cover what was found.
+  // On touch devices, the on-screen keyboard would cover the match.
   if (!isTouchDevice()) view.focus()
 }
 
@@ -93,7 +93,7 @@ function createPanel(view: EditorView): Panel {
   function seek(event: Event): void {
     const query = queryFor(find.value)
     view.dispatch({ effects: setSearchQuery.of(query) })
-    // Half a word is no word: the text would jump to whatever begins like its keys.
+    // Doesn't search for unfinished compositions.
     if (query.valid && !(event as InputEvent).isComposing) showFirst(view, query)
   }
 
@@ -120,7 +120,7 @@ function createPanel(view: EditorView): Panel {
   counter.className = 'min-w-12 px-1 text-center text-sm text-tertiary tabular-nums'
   let counting: ReturnType<typeof setTimeout> | undefined
 
-  /** It looks through the whole text, and waits for a pause. */
+  /** Counts matches after a pause, because this searches the whole text. */
   function countSoon(): void {
     clearTimeout(counting)
     counting = setTimeout(() => {
@@ -178,7 +178,7 @@ function createPanel(view: EditorView): Panel {
   }
 }
 
-/** `at`: which of them is selected, beginning with 1. */
+/** Counts matches. `at` is the number of the selected one, starting with 1. */
 function countPlaces(state: EditorState, max = Number.POSITIVE_INFINITY): { at: number; count: number } {
   const query = getSearchQuery(state)
   const { from, to } = state.selection.main
@@ -192,7 +192,7 @@ function countPlaces(state: EditorState, max = Number.POSITIVE_INFINITY): { at: 
   return places
 }
 
-/** While a word is being typed its first place stays the same, as long as it fits. */
+/** Shows the first match from the current position, so that it stays the same while the query is typed. */
 function showFirst(view: EditorView, query: SearchQuery): void {
   const { from } = view.state.selection.main
   const behind = query.getCursor(view.state, from).next()

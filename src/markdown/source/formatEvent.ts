@@ -33,7 +33,7 @@ const marks: Record<NonNullable<FormatAction['mark']>, MarkdownCommand> = {
   code: toggleInlineCode,
 }
 
-/** Of two editors on the page, the one focused last answers. `showSource` brings the text out from behind a preview. */
+/** Handles formatting events. With two editors, the one focused last responds. `showSource` leaves the preview. */
 export function useFormatEvents(
   view: EditorView | null,
   noteId: string,
@@ -78,11 +78,11 @@ export function useFormatEvents(
     }
   }, [view, noteId, title])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it shows the text, too
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the preview also shows the text
   useEffect(notifyEditorChanged, [preview])
 }
 
-/** What "sorna:format" asks for, done to the source. */
+/** Applies the format of a "sorna:format" event. */
 function applyFormat(view: EditorView, { mark, node, level }: FormatAction): void {
   if (mark) marks[mark]?.(view)
   else if (node === 'heading' && level) setHeadingPrefix(level)(view)

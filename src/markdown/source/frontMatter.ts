@@ -2,7 +2,7 @@ import { tags } from '@lezer/highlight'
 import type { MarkdownExtension } from '@lezer/markdown'
 import { isFrontMatterKeyLine, isFrontMatterLine } from '@/content/frontMatter'
 
-/** What other programs write above a text, between two lines of dashes. Markdown alone takes it for a heading. */
+/** Supports front matter between two lines of dashes, which standard Markdown would read as a heading. */
 export const frontMatter: MarkdownExtension = {
   defineNodes: [{ name: 'FrontMatter', block: true, style: tags.processingInstruction }],
   parseBlock: [

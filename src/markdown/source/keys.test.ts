@@ -23,13 +23,13 @@ it.each(['- one', '1. one', '- [ ] one', '- one\n- two'])('Enter twice ends a li
   view.dispatch({ selection: { anchor: text.length } })
   press('Enter', 13)
   press('Enter', 13)
-  // With a blank line in between, the next words are no longer the last item's.
+  // The empty line separates the following text from the last item.
   expect(view.state.doc.toString()).toBe(`${text}\n\n`)
 })
 
-it('the key that opens the shortcut help hides nothing, and Tab indents once somebody is at work', () => {
+it('the key for the shortcut help creates no comment, and Tab indents after typing', () => {
   const { view, press } = open('a line')
-  // Where "/" is Shift+7.
+  // On keyboards where "/" is Shift+7.
   press('/', 55, { ctrlKey: true, shiftKey: true })
   press('Tab', 9)
   expect(view.state.doc.toString()).toBe('a line')

@@ -1,7 +1,7 @@
 import { EditorSelection } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 
-/** Three clicks take a line without the break behind it: what is typed over it doesn't run into the next one. */
+/** A triple click selects a line without its line break, so that replacing it doesn't join it with the next line. */
 export const lineClicks = EditorView.mouseSelectionStyle.of((view, event) => {
   if (event.button !== 0 || event.detail !== 3 || event.shiftKey || event.ctrlKey || event.metaKey || event.altKey) {
     return null

@@ -2,7 +2,7 @@ import { EditorView } from '@codemirror/view'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { noteLinkTrigger, type OpenNoteLink } from './linkTrigger'
 
-it('a note link that is being typed stays open while others write and a field of its picker has the keyboard', async () => {
+it('keeps the link picker open while others edit the text or a field of the picker has the focus', async () => {
   const seen: (OpenNoteLink | null)[] = []
   const view = new EditorView({ extensions: noteLinkTrigger((link) => seen.push(link)), parent: document.body })
   onTestFinished(() => view.destroy())

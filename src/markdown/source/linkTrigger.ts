@@ -7,10 +7,10 @@ export interface OpenNoteLink extends NoteLinkQuery {
   position: { top: number; left: number; lineTop: number }
 }
 
-/** The `[[` at this position is no link: its picker stays away until another one is typed. */
+/** Closes the picker for the `[[` at this position until another one is typed. */
 export const dismissNoteLink = StateEffect.define<number>()
 
-/** Reports the `[[` that is being typed at the caret, and null when there is none any more. Never in code. */
+/** Reports a typed `[[` before the caret, or `null` when there is none. Ignores code. */
 export function noteLinkTrigger(report: (link: OpenNoteLink | null) => void): Extension {
   let isOpen = false
   let dismissed = -1
@@ -28,11 +28,11 @@ export function noteLinkTrigger(report: (link: OpenNoteLink | null) => void): Ex
     const { head } = state.selection.main
     const query = queryAtCaret(state)
     if (!query) dismissed = -1
-    // Whoever takes a link back goes on with their text.
+    // Undo and other changes without typing don't open the picker.
     else if (!isOpen && !transactions.some((one) => one.isUserEvent('input') || one.isUserEvent('delete'))) {
       dismissed = query.from
     }
-    // While it is open, the keyboard may be in one of its fields, and others write in the text.
+    // While it is open, one of its fields may have the focus, and others may change the text.
     const isTyped = query && query.from !== dismissed && (isOpen || view.hasFocus) && !isInCode(state, head)
     if (!isTyped && !isOpen) return
     isOpen = !!isTyped
@@ -41,7 +41,7 @@ export function noteLinkTrigger(report: (link: OpenNoteLink | null) => void): Ex
       report(null)
       return
     }
-    // An Enter may come before the next frame: the picker has to know by then what was typed.
+    // Reported immediately, because Enter may be pressed before the next frame.
     if (position) report({ ...query, position })
     view.requestMeasure({
       key,
@@ -62,19 +62,19 @@ function queryAtCaret({ doc, selection }: EditorState): NoteLinkQuery | null {
 }
 
 /**
- * Puts a link in the place of its `[[` and the query behind it; what was typed since stays. false: while its note was being
- * made, the writer has gone on elsewhere, and other text stands there now.
+ * Replaces `[[` and the query with a link, and keeps text typed since. Returns `false` if this text has changed while the
+ * linked note was being created.
  */
 export function insertNoteLink(view: EditorView, typed: Pick<NoteLinkQuery, 'from' | 'query'>, link: string): boolean {
   const { state } = view
   const written = `[[${typed.query}`
-  // Text above it may have changed a moment ago, as when a paragraph of this very note has been marked for the link.
+  // The position may have changed, for example if the link has just added a block marker to this note.
   const from = [typed.from, queryAtCaret(state)?.from].find(
     (place) => place !== undefined && state.sliceDoc(place, place + written.length) === written,
   )
   if (from === undefined) return false
   const to = from + written.length
-  // The caret goes behind the link, unless it has moved on.
+  // Places the caret after the link, unless it was moved elsewhere.
   const { head } = state.selection.main
   const isCaretHere = from <= head && head <= to
   view.dispatch({

@@ -50,7 +50,7 @@ function moveItems(findIndent: (state: EditorState, line: Line, item: Item) => n
   }
 }
 
-/** The selected lines, and those that belong to the last of their items. Blank lines stay as they are. */
+/** The selected lines and the rest of the last selected item, without empty lines. */
 function linesOf({ doc }: EditorState, first: Line, to: number, indent: number): Line[] {
   const lines: Line[] = []
   for (let { number } = first; number <= doc.lines; number += 1) {

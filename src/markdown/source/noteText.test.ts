@@ -35,7 +35,7 @@ describe('block markers', () => {
     expect(named(edit(before, insert, remove).doc.toString())).toBe(after)
   })
 
-  it('a passage that is cut and pasted elsewhere in the note keeps them, a copy of it has none', () => {
+  it('are kept when text is cut and pasted within the note, but not copied', () => {
     const view = new EditorView({ doc: `## Mon${M}\n\nsix${N}\n\nlast\n\n`, extensions: blockMarkerSet })
     const paste = (text: string) => {
       const pasted = view.state
@@ -50,7 +50,7 @@ describe('block markers', () => {
     expect(named(view.state.doc.toString())).toBe('\n\nlast\n\n## Monᴹ\n\nsixᴺ\n## Mon\n\nsix\n')
   })
 
-  it('one that is pasted before other words has its last one back once a line break parts them', async () => {
+  it('are restored after text pasted before other text is separated by a line break', async () => {
     const view = new EditorView({ doc: `one${N}\ntwo${M}`, extensions: blockMarkerSet })
     view.dispatch({
       changes: { from: view.state.doc.length - M.length - 3, to: view.state.doc.length - M.length },
@@ -65,7 +65,7 @@ describe('block markers', () => {
     expect(named(view.state.doc.toString())).toBe('twoᴹ\noneᴺ\n')
   })
 
-  it('a line that goes without a selection has its own back above the line where it is pasted', async () => {
+  it('are kept when a whole line is cut without a selection', async () => {
     const view = new EditorView({
       doc: `one${N}\ntwo${M}\n`,
       selection: { anchor: 6 + N.length },
@@ -102,7 +102,7 @@ describe('block markers', () => {
 describe('texts that come back', () => {
   const text = (value: string) => Text.of(value.split('\n'))
 
-  it('were sent from here, though others have gone on behind them', () => {
+  it('are recognized as own texts although others have changed the note since', () => {
     const emitted = createEmittedTexts()
     emitted.add(text('one mine'), 1)
     const shown = 'one mine later'
@@ -110,11 +110,11 @@ describe('texts that come back', () => {
     expect(changes.apply(text(shown)).toString()).toBe('one mine theirs later')
   })
 
-  it('are no news, however late, but a restored one is', () => {
+  it('are ignored when late, but not when restored', () => {
     const emitted = createEmittedTexts()
     emitted.add(text('a'), 1)
     emitted.add(text('ab'), 1)
-    expect(emitted.isEcho('ab', 1)).toBe(true) // the pane shows what it has not saved yet
+    expect(emitted.isEcho('ab', 1)).toBe(true) // the pane may also pass text that isn't saved yet
     expect(emitted.isEcho('a', 2)).toBe(true)
     expect(emitted.isEcho('ab', 3)).toBe(true)
     expect(emitted.isEcho('a', 2)).toBe(true)
@@ -150,12 +150,12 @@ it.each([
   ).toBe(merged)
 })
 
-it('a link to a note just made goes where it was asked for, or nowhere', () => {
+it('inserts a link to a new note only if its place is unchanged', () => {
   const view = new EditorView({ doc: 'one\nsee [[Plan and on' })
   const asked = { from: 8, to: 14, query: 'Plan' }
   view.dispatch({ changes: { from: 0, insert: 'zero ' } })
   expect(insertNoteLink(view, asked, '[[note:1]]')).toBe(false)
-  // Text above has moved it, and the writer is still there.
+  // Text inserted above has moved the place.
   view.dispatch({ selection: { anchor: 19 } })
   expect(insertNoteLink(view, asked, '[[note:1]]')).toBe(true)
   expect(view.state.doc.toString()).toBe('zero one\nsee [[note:1]] and on')

@@ -2,13 +2,13 @@ import { EditorView } from '@codemirror/view'
 import { hasSuperscriptOrFormula, restoreMathInPlainText } from '@/content/copiedText'
 import { findSingleCell } from '@/editor/paste/singleCell'
 
-/** Of a row that holds one cell. Spreadsheets put one of several lines in quotation marks, and double those within. */
+/** The text of a single copied cell. Spreadsheets quote cells with several lines and double the quotes within. */
 function textOfCell(row: string): string | undefined {
   const [, quoted] = /^"((?:[^"]|"")*)"(?:\r?\n)?$/.exec(row) ?? []
   return quoted?.includes('\n') ? quoted.replaceAll('""', '"') : /^([^\r\n]+)\r?\n$/.exec(row)?.[1]
 }
 
-/** Spreadsheets end each row with a line break, which would break the sentence that one cell is pasted into. */
+/** Pastes a single cell without the line break that spreadsheets add to each row. */
 export const pastedCell = EditorView.domEventHandlers({
   paste({ clipboardData }, view) {
     const text = textOfCell(clipboardData?.getData('text/plain') ?? '')

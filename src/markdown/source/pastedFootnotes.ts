@@ -2,7 +2,7 @@ import { EditorView } from '@codemirror/view'
 import { numberPassage } from '@/content/passageFootnotes'
 import { isInCode } from './isInCode'
 
-/** What is pasted or dropped has its footnotes numbered on. The selection is what it replaces, or where it was dragged from. */
+/** Renumbers footnotes in pasted or dropped text to avoid conflicts with the rest of the note. */
 export const pastedFootnotes = EditorView.clipboardInputFilter.of((text, state) =>
   isInCode(state, state.selection.main.from)
     ? text

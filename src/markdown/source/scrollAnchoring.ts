@@ -2,7 +2,7 @@ import type { Transaction } from '@codemirror/state'
 import { type EditorView, type PluginValue, ViewPlugin, type ViewUpdate } from '@codemirror/view'
 import { scrollerOf } from './sourceStateTransfer'
 
-/** Text written above what one reads pushes nothing away: the first visible line stays where it is. */
+/** Keeps the first visible line in place when others change the text above it. */
 export function scrollAnchoring(isOthers: (transaction: Transaction) => boolean): ViewPlugin<SteadyScroll, undefined> {
   return ViewPlugin.define((view) => new SteadyScroll(view, isOthers))
 }
@@ -19,7 +19,7 @@ class SteadyScroll implements PluginValue {
   update({ docChanged, changes, transactions }: ViewUpdate): void {
     if (!docChanged) return
     if (!transactions.every(this.isOthers)) {
-      this.held = null // one's own typing scrolls by itself
+      this.held = null // the editor scrolls itself for the user's own typing
       return
     }
     if (!this.held) this.hold()
@@ -34,7 +34,7 @@ class SteadyScroll implements PluginValue {
     const line = lines.find((element) => element.getBoundingClientRect().top >= visibleTop)
     if (!line) return
     this.held = { at: this.view.posAtDOM(line), top: line.getBoundingClientRect().top, scroller }
-    // After the editor's own measuring, and before anything is painted.
+    // After the editor's measurement, but before the next paint.
     queueMicrotask(() => requestAnimationFrame(() => this.release()))
   }
 

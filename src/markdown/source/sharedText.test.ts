@@ -18,7 +18,7 @@ afterEach(() => view.destroy())
 const textOf = (doc: Doc) => doc.getText('content')
 const shown = () => view.state.doc.toString()
 
-/** An editor that began with `stored` and shows `typed` when the document comes, which holds `incoming` by then. */
+/** An editor opened with `stored` that contains `typed` when it joins a shared document with the text `incoming`. */
 function join(stored: string, typed: string, incoming: string): TextSource {
   textOf(theirs).insert(0, incoming)
   applyUpdate(mine, encodeStateAsUpdate(theirs), 'server')
@@ -50,14 +50,14 @@ it.each([
   expect([shown(), textOf(mine).toString(), textOf(theirs).toString()]).toEqual([expected, expected, expected])
 })
 
-it('keeps emoji whole, whichever half the editor exchanges', () => {
+it('never splits emoji when one half changes', () => {
   join('a😀b', 'a😀b', 'a😀b')
   write(2, 3, '😁'.charAt(1))
   exchange()
   expect([shown(), textOf(theirs).toString()]).toEqual(['a😁b', 'a😁b'])
 })
 
-it("takes back one's own words only", () => {
+it('undoes only own changes', () => {
   const source = join('one', 'one', 'one')
   write(3, 3, ' mine')
   exchange()
@@ -68,7 +68,7 @@ it("takes back one's own words only", () => {
   expect([shown(), textOf(theirs).toString()]).toEqual(['theirs one', 'theirs one'])
 })
 
-it('ends what can be undone when somebody brings back an older version: it would come a second time', () => {
+it('clears the undo history when somebody restores an older version, which would duplicate text', () => {
   const source = join('one two', 'one two', 'one two')
   write(3, 7, '')
   exchange()
@@ -84,7 +84,7 @@ it('ends what can be undone when somebody brings back an older version: it would
   expect(shown()).toBe('one two')
 })
 
-it('forgets in either kind of text what could be undone', () => {
+it('clears the undo history of shared and unshared texts', () => {
   const shared = join('one', 'one', 'one')
   for (const source of [shared, localTextSource('one')]) {
     setTextSource(view, source)
@@ -99,7 +99,7 @@ it('forgets in either kind of text what could be undone', () => {
   }
 })
 
-it('takes back what was replaced by itself, however quickly it was done', () => {
+it('undoes a replacement separately from preceding changes', () => {
   const source = join('one one', 'one one', 'one one')
   write(7, 7, '!')
   view.dispatch({ changes: { from: 0, to: 3, insert: 'two' }, userEvent: 'input.replace' })
@@ -108,7 +108,7 @@ it('takes back what was replaced by itself, however quickly it was done', () => 
   expect(texts).toEqual(['two one!', 'one one!', 'one one'])
 })
 
-it("leaves hidden markers where others' changes put them", () => {
+it("doesn't correct markers in changes by others", () => {
   const text = 'one ^blk_11111111-1111-4111-8111-111111111111\n\ntwo'
   join(text, text, text)
   textOf(theirs).insert(text.indexOf('\n'), ' after the marker')

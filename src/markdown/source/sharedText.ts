@@ -12,7 +12,7 @@ import { sharedHistory } from './sourceStateTransfer'
 
 const captureTimeout = 350
 
-/** The name at somebody's cursor, shown to whoever points at it. */
+/** Styles for the names at the cursors of others. */
 const names = EditorView.theme({
   '.cm-ySelectionInfo': {
     top: '-1.7em',
@@ -31,7 +31,7 @@ function isWithinCharacter(doc: Text, at: number): boolean {
   return /^[\ud800-\udbff][\udc00-\udfff]$/.test(doc.sliceString(at - 1, at + 1))
 }
 
-/** One emoji that takes the place of another changes half of it: a shared text can only exchange the whole. */
+/** Replaces emoji completely, because changing only one half of a surrogate pair would corrupt the shared text. */
 const wholeCharacters = EditorState.transactionFilter.of((transaction) => {
   const { docChanged, changes, startState, newDoc, newSelection: selection, effects, scrollIntoView } = transaction
   if (!docChanged || isOthers(transaction)) return transaction
@@ -50,9 +50,9 @@ const wholeCharacters = EditorState.transactionFilter.of((transaction) => {
 })
 
 /**
- * Brings the editor and the shared text together, and gives what keeps them so. `base` is the stored text that the editor
- * began with, `sent` what it has handed over since: what was typed after that goes into the shared one, what others wrote
- * comes onto the screen. `before`: what could be undone in the editor that had the text until now.
+ * Connects the editor to a shared text and merges both. `base` is the text with which the editor was opened, and `sent` the
+ * last one that it has saved; text typed since is added to the shared text. `before` is the undo history of the previous
+ * editor.
  */
 export function bindSharedText(
   view: EditorView,
@@ -75,7 +75,7 @@ export function bindSharedText(
       }
     })
   }
-  // However quickly it follows something else, replacing is taken back by itself.
+  // Replacements are always a separate undo step.
   const apart = EditorState.transactionExtender.of((transaction) => {
     if (transaction.isUserEvent('input.replace')) undoManager.stopCapturing()
     return null
@@ -100,7 +100,7 @@ export function bindSharedText(
 
 function createUndoManager(text: SharedText['text']): UndoManager {
   const undoManager = new UndoManager(text, { captureTimeout })
-  // Somebody has brought back an older version: what was taken out of the text may stand there again.
+  // After restoring an older version, undoing could insert text that exists again.
   text.doc?.getMap('restored').observe(() => undoManager.clear())
   return undoManager
 }

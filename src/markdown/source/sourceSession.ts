@@ -13,7 +13,7 @@ import { openTextAnalyzer, type TextAnalyzer } from './textAnalyzer'
 
 type JoinSharedText = typeof import('./sharedText').bindSharedText
 
-/** What the component lends to the session: always its latest inputs. */
+/** Access to the current inputs of the component. */
 export interface SourceSessionHost {
   getNote(): Note
   titleField: TitleDraftField
@@ -21,21 +21,21 @@ export interface SourceSessionHost {
   // biome-ignore lint/suspicious/noConfusingVoidType: a caller may return nothing
   onUpdate(update: EditorUpdate): void | Promise<void | boolean>
   onKeep?(update: EditorUpdate): void
-  /** A moment after each pause in typing. */
+  /** Called after pauses in typing. */
   onTextSettled(text: string): void
   onCounts(counts: TextCounts): void
   onHeadingsChange(headings: readonly DocumentHeading[]): void
-  /** What could be undone in the shared text before this editor came. */
+  /** The undo history of the previous editor of the shared text. */
   getSharedHistory?(): unknown
-  /** The text may soon be that of a shared document. */
+  /** Whether the text may be connected to a shared document later. */
   mayJoin?(): boolean
-  /** Nothing that this editor has handed over is still on its way. */
+  /** Whether all saves have finished. */
   isIdle?(): boolean
-  /** The text goes by a document that others write in, too; or it does no longer. */
+  /** Called when the text is connected to or disconnected from a shared document. */
   onShared?(isShared: boolean): void
 }
 
-/** How a text is read and saved: one for notes of ordinary size, another for those too large for it. */
+/** Save delay and analyzer, which differ for ordinary and large notes. */
 export interface SessionPace {
   saveDelay: number
   openReader(view: EditorView, host: SourceSessionHost): TextAnalyzer
@@ -43,9 +43,9 @@ export interface SessionPace {
 
 const saveDelay = 500
 const mirrorDelay = 200
-/** What is typed right after opening leaves with the shared document, if there is one by then. */
+/** Milliseconds after opening in which text isn't saved directly, because a shared document may be joined. */
 const joinTimeout = 2000
-/** Marks text that came from the stored note: it is not to be saved again. */
+/** Marks changes from the stored note, which aren't saved again. */
 const fromNote = Annotation.define<boolean>()
 const ordinaryPace: SessionPace = { saveDelay, openReader: openTextAnalyzer }
 let joinSharedText: JoinSharedText | null = null
@@ -55,18 +55,18 @@ export function noteText(note: Note): string {
   return normalizeLineEndings(text)
 }
 
-/** The text of one note between its editor and its stored form. It lives as long as the editor. */
+/** Synchronizes the text of an editor with the stored note. */
 export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSave' | 'holdsText'>> {
   private readonly saves: SaveScheduler<ReturnType<SourceSessionHost['onUpdate']>>
   private mirrorTimer: ReturnType<typeof setTimeout> | undefined
   private readonly emitted = createEmittedTexts()
-  /** The stored text that the editor last took note of. */
+  /** The last stored text that was applied to the editor. */
   private base: string
   private readonly title: TitleDraft
   private readonly reader: TextAnalyzer
   private readonly openedAt = Date.now()
   private source: Pick<TextSource, 'undo' | 'redo' | 'forget'> = localTextSource('')
-  /** The text goes by a document that others write in, too: nothing of it is saved from here. */
+  /** The shared document, if connected. It is saved by the server, not from here. */
   private shared: SharedText | null = null
   private isOpen = true
 
@@ -89,7 +89,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
     })
   }
 
-  /** Text still unsaved leaves with the editor. */
+  /** Saves remaining text and ends the session. */
   close(): void {
     this.flushSave()
     this.saves.end()
@@ -133,7 +133,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
     this.host.onKeep?.({ content: text, contentText, title: title.text, _noteId: this.host.getNote().id })
   }
 
-  /** Emits the whole note, changed or not. */
+  /** Saves the whole note, even if it is unchanged. */
   async saveNow(): Promise<boolean> {
     if (!this.shared) return (await this.saves.saveNow()) !== false
     this.saves.cancel()
@@ -150,7 +150,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
     return this.host.onUpdate({ content: text, contentText, ...this.title.take(), _noteId: note.id })
   }
 
-  /** When the writer leaves the title field. */
+  /** Called when the title field loses the focus. */
   commitTitle(): void {
     this.saveTitle({ isLeft: true })
   }
@@ -170,7 +170,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
       loadSharedText().catch((error) => console.warn('[markdown] shared text not loaded:', error))
       return false
     }
-    // An input method would lose its word.
+    // Joining would interrupt the composition of an input method.
     if (!this.isOpen || this.view.composing || this.host.isIdle?.() === false) return false
     this.saves.cancel()
     this.shared = shared
@@ -201,7 +201,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
     this.title.noteChanged(note.title)
     if (this.shared) return
     const content = noteText(note)
-    // Also for the text on screen: that its save has arrived tells a later return from a late one.
+    // Also records the confirmation of the current text, to recognize it if it is restored later.
     const isEcho = this.emitted.isEcho(content, note.version)
     if (content === this.base) return
     if (!isEcho) {
@@ -226,7 +226,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
 
   discardPending(): void {
     this.saves.cancel()
-    // The next text to arrive counts, even one that stood here before. Steps of the older one would tear it apart.
+    // The next received text is applied, even if it was saved here before. The undo history wouldn't match it.
     this.emitted.forget()
     this.source.forget(this.view)
   }

@@ -5,17 +5,17 @@ import { EditorView } from '@codemirror/view'
 
 interface Place {
   selection: EditorSelection
-  /** Where the visible text begins. */
+  /** The start of the visible text. */
   top: number
   hasFocus: boolean
 }
 
-/** What can be undone in a text that others write in, too: for the next editor that joins it. */
+/** The undo history of a shared text, for the next editor that joins it. */
 export const sharedHistory = Facet.define<unknown, unknown>({ combine: ([history]) => history })
 
 export type SourceStateTransfer = ReturnType<typeof createSourceStateTransfer>
 
-/** Carries caret, scroll place and undo history from one editor of a note to the next, when the note outgrows the first. */
+/** Transfers caret, scroll position and undo history when a note changes its editor because of its size. */
 export function createSourceStateTransfer() {
   let undoHistory: unknown
   let ofSharedText: unknown
@@ -25,7 +25,7 @@ export function createSourceStateTransfer() {
     getUndoHistory: () => undoHistory,
     getSharedHistory: () => ofSharedText,
 
-    /** The editor that takes over, once it holds the text. */
+    /** Called with the new editor after it contains the text. */
     enter(view: EditorView): void {
       current = view
       undoHistory = undefined
@@ -37,8 +37,8 @@ export function createSourceStateTransfer() {
     },
 
     /**
-     * false: the editor can't go now. It holds words that the note lacks, or one that is still being composed, or somebody
-     * searches in it or writes beside its text, as in the title.
+     * Returns `false` if the editor can't be replaced now: it has unsaved text or an unfinished composition, its search is
+     * open, or another field such as the title has the focus.
      */
     leave(text: string): boolean {
       const view = current
@@ -52,14 +52,14 @@ export function createSourceStateTransfer() {
   }
 }
 
-/** Also while another window is in front: this one is returned to. */
+/** Whether the editor has the focus within its window, even if the window isn't active. */
 const isKeyboardIn = ({ contentDOM }: EditorView) => document.activeElement === contentDOM
 
 function isKeyboardBeside(view: EditorView): boolean {
   return !isKeyboardIn(view) && !!view.dom.closest('[data-note-editor]')?.contains(document.activeElement)
 }
 
-/** What scrolls the text: the editor itself, or something around it. */
+/** The element that scrolls the text: the editor or one of its parents. */
 export function scrollerOf(view: EditorView): HTMLElement | null {
   let scroller: HTMLElement | null = view.scrollDOM
   while (scroller && !/auto|scroll/.test(getComputedStyle(scroller).overflowY)) scroller = scroller.parentElement

@@ -5,10 +5,10 @@ import { t } from '@/i18n'
 import { countText, type TextCounts } from '@/lib/countText'
 import { collectMarkdownOutline, mergeMarkdownHeadings } from '../commands/outline'
 
-/** Makes out of an editor's text what a note shows and stores besides it. */
+/** Derives the search text, outline and counts of a note from its text. */
 export interface TextAnalyzer {
   plainText(text: string): string
-  /** Reports outline and counts, at once or when they are there. */
+  /** Reports outline and counts, immediately or later. */
   read(text: string): void
   textChanged?(): void
   close?(): void
@@ -19,7 +19,7 @@ export interface TextListener {
   onHeadingsChange(headings: readonly DocumentHeading[]): void
 }
 
-/** Reads the whole text whenever it is saved. */
+/** Analyzes the whole text whenever it is saved. */
 export function openTextAnalyzer(view: EditorView, listener: TextListener): TextAnalyzer {
   let shown = ''
   let known = { text: '', plain: '' }

@@ -35,28 +35,28 @@ export interface NoteView {
   source: Pick<SourceSession, 'undo' | 'redo'>
 }
 
-/** How an editor treats texts too large to be treated like others. */
+/** Settings of the editor for large texts. */
 export interface LargeTextManner {
   look: Extension
   label: string
   pace: SessionPace
-  /** Does what the first painting of the text needn't wait for, unless the answer is called before. */
+  /** Runs work after the first paint. The returned function cancels it. */
   afterPaint(work: () => void): () => void
 }
 
 interface Around {
   host: RefObject<HTMLDivElement | null>
   title: TitleHandle
-  /** Of the screen around the text. Read once. */
+  /** Extensions of the surrounding component. Only the initial value is used. */
   listeners: Extension
-  /** Read once. */
+  /** Only the initial value is used. */
   manner?: LargeTextManner
   onTextSettled(text: string): void
   onCounts(counts: TextCounts): void
   onShared?(isShared: boolean): void
 }
 
-/** One editor for one note, from mounting to unmounting. */
+/** Creates the editor of a note when mounted and destroys it when unmounted. */
 export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteView | null {
   const { ref, note, editable } = inputs
   const { t } = useTranslation()
@@ -162,7 +162,7 @@ function atOnce(work: () => void): () => void {
   return () => {}
 }
 
-/** "Saved" is said once the text is safe, not when it leaves. */
+/** Saves the note and reports "Saved" only after the text is stored. */
 export function saveAndNotify(
   { view, session }: Pick<NoteView, 'view' | 'session'>,
   t: (key: TextKey) => string,
