@@ -851,7 +851,7 @@ const en = {
   fileImport: {
     nothingToImport: 'There are no notes to import in what you have chosen.',
     archiveAlone:
-      'An archive is read by itself: this is {{name}}. Please choose the rest afterwards (files: {{others}}).',
+      'Archives are imported one at a time. Selected: {{name}}. Add the others afterwards (files: {{others}}).',
     fromElsewhere:
       'ⓘ This archive comes from another server or space. Choose a folder for it, or let the import make one.',
     fromElsewhereNamed:
@@ -1013,7 +1013,7 @@ const en = {
       repairAnotherTitle: 'This is another file',
       repairAnotherDesc:
         'What “{{file}}” holds is not what “{{filename}}” held. Put it there all the same? Notes that showed the old file will show this one.',
-      repairAnotherConfirm: 'Use it all the same',
+      repairAnotherConfirm: 'Use it anyway',
       repairUploadSuccess: 'Attachment file restored: {{rows|record|records}} affected, wrote {{size}}',
       repairUploadFailed: 'Attachment repair failed: {{error}}',
       repairDanglingConfirmTitle: 'Remove dangling attachment references from content?',
@@ -1062,7 +1062,7 @@ const en = {
     },
     backup: {
       description:
-        'A full backup holds the database, all files and fonts. Guard backups like a password: whoever has one can read everything that everybody wrote. Keep them on another disk (SORNA_BACKUPS), or one broken disk takes the data and the backups.',
+        'A full backup holds the database, all files and fonts. Guard backups like a password: anyone who has one can read all notes of all users. Keep them on another disk (SORNA_BACKUPS), or one broken disk takes the data and the backups.',
       contents: '{{notes|note|notes}} · {{notebooks|notebook|notebooks}}',
       schema: 'schema v{{version}}',
       createDb: 'Backup now (DB only)',

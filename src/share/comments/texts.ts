@@ -85,7 +85,7 @@ const en = {
     reply: 'Reply',
     deleteReply: 'Delete reply',
     deleteThread: 'Delete this discussion',
-    deleteThreadText: 'Its replies ({{count}}) go along.',
+    deleteThreadText: 'Its replies ({{count}}) are deleted, too.',
     replySent: 'Reply sent',
     annotationAdded: 'Annotation added',
     commentAdded: 'Comment added',

@@ -65,7 +65,7 @@ const en = {
     loadingSpace: 'Loading the public space',
     spaceFailed: 'The public space could not be loaded',
     emptySpace: 'No public knowledge bases yet',
-    emptySpaceText: 'Only folders that somebody who manages them has published appear here.',
+    emptySpaceText: 'Folders appear here once their managers have published them.',
     published: 'Published',
     publishedBy: 'Published by {{owner}} · {{n|note|notes}}',
     publishedOne: 'Published by {{owner}} · 1 note',
