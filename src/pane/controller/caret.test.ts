@@ -7,7 +7,7 @@ import { openEditor } from '@/editor/testEditor'
 import { createMarkdownView, localTextSource } from '@/markdown/source/createView'
 import { carryCaret } from './caret'
 
-// Editors scroll to the caret, and this page has no places.
+// Editors scroll to the caret, but jsdom has no layout.
 beforeAll(() => {
   const getBoundingClientRect = () => new DOMRect()
   Object.assign(Range.prototype, { getBoundingClientRect, getClientRects: () => [getBoundingClientRect()] })
@@ -21,7 +21,7 @@ function enter(editor: Partial<MountedEditor>, root: HTMLElement): () => void {
   return leave
 }
 
-/** Shows the text to its writer. "‸" is where the caret stands. */
+/** The editor's text with "‸" at the caret. */
 function open(format: Format, text: string, isWritable = true) {
   if (format === 'markdown') {
     const shown = { parent: document.body, editable: isWritable, isDark: false, placeholder: '', extensions: [] }
@@ -62,7 +62,7 @@ const places = [
 ] as const
 
 it.each((['markdown', 'tiptap-json'] as const).flatMap((format) => places.map((place) => [format, ...place] as const)))(
-  'from %s, its writer goes on %s',
+  'after a conversion from %s, typing continues %s',
   async (format, _, text, keys, expected) => {
     const note = { id: 'n1', contentFormat: format, content: '' } as Note
     const session = { noteId: 'n1', note, isShown: true, isAttached: true, flags: { isConverting: false } }

@@ -10,9 +10,9 @@ import { type Caret, readCaret, type TitleCaret } from './readCaret'
 import { openTypingBuffer } from './typingBuffer'
 
 /*
- * A note that gets another format gets another editor here. Whoever writes in it, or in its title, writes on at the same
- * word.
- */
+* Converting a note replaces its editor. The caret, in the text or the title, moves to the same position in the new
+* editor, and text typed in between is kept.
+*/
 
 /** The note's session. */
 interface WrittenNote {
@@ -28,13 +28,13 @@ const checkDelay = 20
 /** Offline, loading the new editor may take long. */
 const lateCheckDelay = 500
 const maxEarlyTime = 10_000
-/** Like the new editor, it may have to be asked for more than once. */
+/** Loading is retried, since the server may be unreachable. */
 const loadWriteOn = loadOnce(() => import('./resumeTyping'))
 
 /**
- * Call it before the editor goes, or is closed for a while. Where somebody writes there, the function returned has to be
- * called right afterwards: it keeps what they type, and lets them go on in the editor that is there next.
- */
+* Call before the editor is unmounted or made read-only. If the note has the focus, returns a function to call right
+* afterwards: it buffers typed text and restores the caret in the next editor.
+*/
 export function carryCaret(written: WrittenNote, place = document.activeElement): (() => void) | undefined {
   for (const editor of mountedEditors()) {
     if (editor.noteId !== written.noteId || !place) continue

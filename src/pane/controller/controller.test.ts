@@ -22,7 +22,7 @@ afterEach(() => {
 
 const rich = (id: string, content: string) => server.add({ id, content, contentFormat: 'tiptap-json' })
 
-/** A page with a note in its pane. */
+/** Opens a page with a note in its pane. */
 async function openNote(id = 'n1', content = 'old') {
   const note = server.notes.get(id) ?? rich(id, content)
   const page = await openPage()
@@ -42,7 +42,7 @@ function makeGate() {
   return { open, opened }
 }
 
-/** Holds the next write until it is let go. */
+/** Blocks the next write until it is released. */
 function holdNextWrite(): () => void {
   const { open, opened } = makeGate()
   server.before = async ({ method }) => {
@@ -80,7 +80,7 @@ describe('writing', () => {
     letGo()
   })
 
-  it('has a draft of the last words while an earlier save still hangs', async () => {
+  it('stores a draft of the latest text while an earlier save is pending', async () => {
     const { pane, page } = await openNote()
     const letGo = holdNextWrite()
     const first = pane.type('one')
@@ -93,7 +93,7 @@ describe('writing', () => {
     await pane.settled()
   })
 
-  it('keeps words that were handed over while the server added something to the text', async () => {
+  it('keeps text that was submitted while the server added to the note', async () => {
     const { pane, page } = await openNote()
     const rooms = await import('@/shell/openNotes')
     await rooms.openNotes.settle('n1')
@@ -108,7 +108,7 @@ describe('writing', () => {
     expect(page.loadOfflineQueue()).toMatchObject([{ body: { content: 'old and new', version: 1 } }])
   })
 
-  it('keeps what is typed while an answer is late', async () => {
+  it('keeps text typed while a response is delayed', async () => {
     const { pane, page } = await openNote()
     const letGo = holdNextWrite()
     const first = pane.type('one')
@@ -123,7 +123,7 @@ describe('writing', () => {
     expect(server.notes.get('n1')).toMatchObject({ content: 'one two', title: 'Other title', version: 3 })
   })
 
-  it('keeps what others have added to the title while its writer types on there', async () => {
+  it('keeps additions of other users to the title while the user is typing in it', async () => {
     const { pane } = await openNote()
     server.change('n1', { title: 'Title theirs' })
     const letGo = holdNextWrite()
@@ -137,7 +137,7 @@ describe('writing', () => {
     expect(server.notes.get('n1')?.title.split(' ').sort()).toEqual(['Title', 'mine', 'theirs', 'too'])
   })
 
-  it('leaves a note with text on its way, and finds it again on the way back', async () => {
+  it('shows text that is still being saved when the user returns to the note', async () => {
     const { pane, page } = await openNote()
     const before = await page.api.getNote('n1')
     const letGo = holdNextWrite()
@@ -153,7 +153,7 @@ describe('writing', () => {
     expect(pane.state).toMatchObject({ syncStatus: 'saved', activeNote: { id: 'n1', version: 2 } })
   })
 
-  it('keeps a title that is still being typed, and forgets it when it is taken back', async () => {
+  it('stores a draft of an unfinished title, and deletes it when the change is undone', async () => {
     const { pane, page } = await openNote()
     pane.editor.typeTitle('Plan for')
     pane.controller.onTitleTyping()
@@ -181,7 +181,7 @@ describe('writing', () => {
     expect(page.loadOfflineQueue()).toMatchObject([{ noteId: 'n1', body: { content: 'kept' } }])
   })
 
-  it('says why when a proxy takes no text of this length, and sends it once it does', async () => {
+  it('reports why a proxy rejects a long text, and sends it once the proxy accepts it', async () => {
     const { pane, page } = await openNote()
     const [{ toast }, { t }] = await Promise.all([import('@/shell/feedback'), import('@/i18n')])
     const told = vi.spyOn(toast, 'error')
@@ -193,7 +193,7 @@ describe('writing', () => {
     expect(server.notes.get('n1')?.content).toBe('a long text')
   })
 
-  it('counts for no failure while notes are switched off, and arrives once they are on again', async () => {
+  it('reports no failure while notes are disabled, and saves the text once they are enabled', async () => {
     const { pane, page } = await openNote()
     server.before = () => ({ status: 403, body: { error: 'no', code: 'FEATURE_DISABLED' } })
     await pane.type('kept')
@@ -211,7 +211,7 @@ describe('writing', () => {
     expect(page.countQueuedWrites()).toBe(0)
   })
 
-  it('takes no version for its own by the title alone while a shared text is without its line', async () => {
+  it('does not adopt the version of a saved title while the shared text is disconnected', async () => {
     const { pane, page } = await openNote()
     const { allSessions } = await import('./state')
     const state = { isDirty: true, isOnItsWay: false, isKept: true, isInStep: false }
@@ -225,7 +225,7 @@ describe('writing', () => {
     expect(pane.state.activeNote).toMatchObject({ title: 'Renamed', version: 1 })
   })
 
-  it('learns when the queue has delivered its text', async () => {
+  it('notices when the offline queue has delivered its text', async () => {
     const { pane, page } = await openNote()
     server.isDown = true
     await pane.type('kept')
@@ -237,7 +237,7 @@ describe('writing', () => {
     expect(server.texts()).toEqual(['kept and more'])
   })
 
-  it('puts text back into the queue that another window has pushed out of it', async () => {
+  it('queues text again that another window has overwritten in the queue', async () => {
     const { pane, page } = await openNote()
     server.isDown = true
     await pane.type('kept')
@@ -245,7 +245,7 @@ describe('writing', () => {
     await vi.waitFor(() => expect(page.loadOfflineQueue()).toMatchObject([{ body: { content: 'kept' } }]), 4000)
   })
 
-  it('says that nothing holds the text, asks before the page goes, and saves it when the server is back', async () => {
+  it('warns about text that is stored nowhere, asks before closing, and saves it when the server is back', async () => {
     const { pane } = await openNote()
     server.isDown = true
     const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
@@ -278,7 +278,7 @@ describe('changes made elsewhere', () => {
     expect(pane.editor).toMatchObject({ content: 'from afar', title: 'Far' })
   })
 
-  it('are asked for until they are here, and meanwhile nobody is told that all is in step', async () => {
+  it('are requested until they arrive, and the note does not count as synced meanwhile', async () => {
     const { pane, tell } = await openNote()
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
     const pass = (time: number) => act(() => vi.advanceTimersByTimeAsync(time))
@@ -307,7 +307,7 @@ describe('changes made elsewhere', () => {
     expect(pane.editor.content).toBe('typed here')
     await pane.type('typed here, too')
     expect(pane.editor.content).toBe('typed here, too')
-    // Nothing has failed: both texts find their place by themselves.
+    // No failure is reported: both texts are merged automatically.
     expect(pane.state.syncStatus).toBe('queued')
 
     await page.syncNow()
@@ -316,7 +316,7 @@ describe('changes made elsewhere', () => {
     expect(pane.editor.content).toBe('from afar')
   })
 
-  it('in the same text leave the note the name that its writer has given it meanwhile', async () => {
+  it('to the same text keep the title that the user has given the note meanwhile', async () => {
     const { pane, page } = await openNote()
     server.change('n1', { content: 'from afar' })
     pane.editor.typeTitle('Title mine')
@@ -329,7 +329,7 @@ describe('changes made elsewhere', () => {
     expect(server.notes.get('n1')?.title).toBe('Title mine')
   })
 
-  it('give the title a word with which one begins that is being typed here: both stay', async () => {
+  it('to the title keep an added word that is also the beginning of a word being typed here', async () => {
     const { pane, tell } = await openNote()
     server.change('n1', { title: 'Title Ann' })
     pane.editor.typeTitle('Title Ann')
@@ -342,7 +342,7 @@ describe('changes made elsewhere', () => {
     expect(pane.editor.title).toBe('Title Ann Anna')
   })
 
-  it('in one line leave the note all else, also what is typed while the copy is being made', async () => {
+  it('that conflict in one line keep all other text, also text typed while the copy is created', async () => {
     const write = (...lines: string[]) => {
       const content = lines.map((text, at) => {
         return { type: 'paragraph', attrs: { blockId: `line${at}` }, content: [{ type: 'text', text }] }
@@ -372,7 +372,7 @@ describe('changes made elsewhere', () => {
     expect(server.notes.size).toBe(2)
   })
 
-  it.each(['isLocked', 'isTrashed'])('take the words along that were typed just before: %s', async (flag) => {
+  it.each(['isLocked', 'isTrashed'])('keep text typed just before: %s', async (flag) => {
     const { pane, tell } = await openNote()
     pane.editor.type('just before')
     tell({ [flag]: 1 })
@@ -384,7 +384,7 @@ describe('changes made elsewhere', () => {
   it.each([
     ['locked', { isLocked: 1 as const }],
     ['closed to its writer', { permission: 'read' as const }],
-  ])('leave the note its name where it is %s before the words and the name of here arrive', async (_, changes) => {
+  ])('keep the title if the note is %s before the local text and title arrive', async (_, changes) => {
     const { pane, page } = await openNote()
     server.isDown = true
     pane.editor.typeTitle('Mine')
@@ -407,7 +407,7 @@ describe('changes made elsewhere', () => {
     expect(page.countQueuedWrites()).toBe(0)
   })
 
-  it('take away the right to write once the words are through that were on their way', async () => {
+  it('revoke write access only after pending text is saved', async () => {
     const { pane } = await openNote()
     const letGo = holdNextWrite()
     const typed = pane.type('words')
@@ -425,7 +425,7 @@ describe('changes made elsewhere', () => {
     expect([pane.controller.isEditable, pane.editor.content, ...server.texts()]).toEqual([false, 'words', 'words'])
   })
 
-  it('of flags leave the text alone', async () => {
+  it('to flags do not change the text', async () => {
     const { pane, tell } = await openNote()
     pane.editor.type('typing')
     tell({ isPinned: 1 })
@@ -435,7 +435,7 @@ describe('changes made elsewhere', () => {
   })
 })
 
-describe('the page goes', () => {
+describe('closing the page', () => {
   it.each([
     ['text', (pane: { editor: { type(text: string): void } }) => pane.editor.type('last'), { content: 'last' }],
     ['a title alone', (pane: { editor: { typeTitle(t: string): void } }) => pane.editor.typeTitle('T'), { title: 'T' }],
@@ -451,7 +451,7 @@ describe('the page goes', () => {
   })
 })
 
-describe('a draft that a closed page left behind', () => {
+describe('a draft of a closed page', () => {
   const draft = { noteId: 'n1', editorMode: 'tiptap' as const, title: 'Title', contentText: '', savedAt: Date.now() }
 
   async function openWithDraft(content: string, discards: boolean) {
@@ -483,12 +483,12 @@ describe('a draft that a closed page left behind', () => {
     expect(page.loadDraft('n1')).toBeNull()
   })
 
-  it('is in the text before anybody sees it, and reaches the server at once: others wait for its words, too', async () => {
+  it('is merged before the text is shown, and is sent to the server at once', async () => {
     rich('n1', inBlocks('a:one b:two'))
     const [before, page] = [await openPage(), await openPage()]
     await before.api.getNote('n1')
     before.saveDraft({ ...draft, content: inBlocks('a:mine b:two'), baseVersion: 1 })
-    // Else the queue may be faster than the pane.
+    // Otherwise the queue might send the text before the pane does.
     const isOnline = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
     before.leave()
     await vi.waitFor(() => expect(page.isOtherPageOpen(before.pageId)).toBe(false))
@@ -498,7 +498,7 @@ describe('a draft that a closed page left behind', () => {
     const { open, opened } = makeGate()
     server.before = ({ method }) => (method === 'GET' ? opened : undefined)
     const pane = await openPane(note)
-    // Nobody is to click at the end of a text that is about to go on.
+    // The text is hidden until the merge has finished.
     expect(pane.controller).toMatchObject({ isHeldBack: true, isEditable: false })
     open()
     await vi.waitFor(() => expect(wordsOf(pane.editor.content)).toBe('mine two'))
@@ -506,7 +506,7 @@ describe('a draft that a closed page left behind', () => {
     await vi.waitFor(() => expect(server.texts().map(wordsOf)).toEqual(['mine two']))
   })
 
-  it('goes from the queue and the screen when it is discarded there', async () => {
+  it('is removed from the queue and the editor when the user discards it', async () => {
     const before = await openPage()
     const note = rich('n1', 'old')
     server.isDown = true
@@ -528,7 +528,7 @@ describe('a draft that a closed page left behind', () => {
     expect(server.texts()).toEqual(['old'])
   })
 
-  it('becomes a copy when the note has moved on', async () => {
+  it('becomes a copy when the note has changed since', async () => {
     rich('n1', 'old')
     server.change('n1', { content: 'newer' })
     const { pane, page } = await openWithDraft('lost words', false)
@@ -540,7 +540,7 @@ describe('a draft that a closed page left behind', () => {
 
 const wordsOf = (content = '') => [...content.matchAll(/"text":"([^"]*)"/g)].map(([, word]) => word).join(' ')
 
-/** Texts of blocks, each with its id: 'a:one b:two'. */
+/** The blocks with their ids, as in 'a:one b:two'. */
 const inBlocks = (text: string) => {
   const content = text.split(' ').map((part) => {
     const [blockId, words] = part.split(':')
@@ -549,13 +549,13 @@ const inBlocks = (text: string) => {
   return JSON.stringify({ type: 'doc', content })
 }
 
-describe('a text that waited while others wrote on', () => {
+describe('unsent text of a note that other users have edited', () => {
   const meetings = {
     'the line to the server opens': () => window.dispatchEvent(new Event('online')),
     'the page is left': () => window.dispatchEvent(new Event('pagehide')),
   }
   it.each(Object.entries(meetings))(
-    'never passes for a newer one when %s before both are joined',
+    'is never taken for a newer version when %s before both are merged',
     async (_case, meet) => {
       const before = await openPage()
       rich('n1', inBlocks('a:one b:two'))
@@ -581,7 +581,7 @@ describe('a text that waited while others wrote on', () => {
     },
   )
 
-  it('still knows after a reload which of its words had gone out with theirs, unanswered', async () => {
+  it('remembers after a reload which of its parts were sent without a response', async () => {
     const { pane, page } = await openNote('n1', inBlocks('a:one b:two'))
     server.losesNextAnswer = true
     await pane.type(inBlocks('a:one,x b:two'))
@@ -607,7 +607,7 @@ describe('a text that waited while others wrote on', () => {
     expect(server.texts().map(wordsOf)).toEqual(['one,x,y,z! theirs'])
   })
 
-  it('is shown without the server also where windows have left it in drafts alone, and is written on', async () => {
+  it('is shown offline and can be edited even if closed windows left it only in drafts', async () => {
     rich('n1', inBlocks('a:one b:two c:three'))
     const texts = ['a:mine b:two c:three', 'a:one b:too c:three'].map(inBlocks)
     const left = [await openPage(), await openPage()]
@@ -630,7 +630,7 @@ describe('a text that waited while others wrote on', () => {
     await vi.waitFor(() => expect(server.texts().map(wordsOf)).toEqual(['mine, too three!']))
   })
 
-  it('stays on the screen while the server tells of a newer one that lacks it', async () => {
+  it('stays visible while the server announces a newer version without it', async () => {
     const note = rich('n1', inBlocks('a:one b:two'))
     const before = await openPage()
     await before.api.getNote('n1')
@@ -649,7 +649,7 @@ describe('a text that waited while others wrote on', () => {
     expect([pane.editor.title, server.notes.get('n1')?.title]).toEqual(Array(2).fill(`${note.title} mine`))
   })
 
-  it('is shown together with what waits in other windows, and each brings its own to the server', async () => {
+  it('is shown merged with unsent text of other windows, and each window sends its own', async () => {
     rich('n1', inBlocks('a:one b:two c:three'))
     const [beside, before] = [await openPage(), await openPage()]
     const notes = [await beside.api.getNote('n1'), await before.api.getNote('n1')] as const
@@ -671,7 +671,7 @@ describe('a text that waited while others wrote on', () => {
     expect(server.texts().map(wordsOf)).toEqual(['mine, changed three!'])
   })
 
-  it('of two killed windows stands in a Markdown note at once, each part where it was typed', async () => {
+  it('of two killed windows is merged into a Markdown note at once, each part where it was typed', async () => {
     server.add({ id: 'n1', content: 'one\n\ntwo\n\nthree' })
     const [first, second] = [await openPage(), await openPage()]
     const old = await second.api.getNote('n1')
@@ -687,7 +687,7 @@ describe('a text that waited while others wrote on', () => {
     await vi.waitFor(() => expect(pane.editor.content).toBe('one, saved\n\ntwo, mine\n\nthree, mine'))
   })
 
-  it('is shown whole also where the other window closes while the note is being opened', async () => {
+  it('is complete even if the other window closes while the note is being opened', async () => {
     rich('n1', inBlocks('a:one b:two c:three'))
     const [first, second] = [await openPage(), await openPage()]
     const notes = [await first.api.getNote('n1'), await second.api.getNote('n1')] as const
@@ -706,7 +706,7 @@ describe('a text that waited while others wrote on', () => {
     await pane.type(inBlocks('a:mine b:later c:three!'))
     pane.editor.flushSave()
     page.leave()
-    // Whoever comes next sees all of it, too.
+    // A page opened later also shows the complete text.
     const next = await openPage()
     await vi.waitFor(() => expect(next.isOtherPageOpen(page.pageId)).toBe(false))
     const { openPane: openNext } = await import('./testPane')
@@ -718,7 +718,7 @@ describe('a text that waited while others wrote on', () => {
     expect(server.texts().map(wordsOf)).toEqual(['mine later three!'])
   })
 
-  it('is shown whole also where another window that came back at once goes on with a part of it', async () => {
+  it('is complete even if another reopened window continues with a part of it', async () => {
     rich('n1', inBlocks('a:one b:two c:three'))
     const [first, second] = [await openPage(), await openPage()]
     const notes = [await first.api.getNote('n1'), await second.api.getNote('n1')] as const
@@ -737,7 +737,7 @@ describe('a text that waited while others wrote on', () => {
 })
 
 describe('converting', () => {
-  it('rewrites what was typed last', async () => {
+  it('includes the latest typed text', async () => {
     const { pane } = await openNote('n1', 'old')
     pane.editor.type('# Typed')
     await pane.controller.convertFormat('markdown')
@@ -746,7 +746,7 @@ describe('converting', () => {
     expect(pane.state.activeNote?.contentFormat).toBe('markdown')
   })
 
-  it('leaves a note alone that has the format already', async () => {
+  it('does nothing if the note already has the format', async () => {
     const { pane } = await openNote('n1', inBlocks('a:one b:two'))
     server.change('n1', { content: '# Theirs', contentFormat: 'markdown' })
     await pane.controller.convertFormat('markdown')
@@ -756,7 +756,7 @@ describe('converting', () => {
   })
 
   it.each(['typed on', 'reloaded', 'never opened again'])(
-    'on another device takes along what waits here: %s',
+    'on another device keeps unsent text of this device: %s',
     async (way) => {
       const { pane, page } = await openNote('n1', inBlocks('a:one b:two'))
       server.isDown = true
@@ -780,7 +780,7 @@ describe('converting', () => {
     ['locked', { isLocked: 1 }],
     ['thrown away', { isTrashed: 1 }],
     ['closed to its writer', { permission: 'read' }],
-  ])('on another device, where the note is then %s, leaves a copy', async (_, changes) => {
+  ])('on another device, where the note is then %s, saves unsent text as a copy', async (_, changes) => {
     const { pane, page, tell } = await openNote('n1', inBlocks('a:one b:two'))
     server.change('n1', { content: 'one\n\ntwo', contentFormat: 'markdown', ...changes })
     server.before = ({ method, path }) => {
@@ -800,7 +800,7 @@ describe('converting', () => {
     await vi.waitFor(() => expect([server.notes.size, page.countQueuedWrites()]).toEqual([2, 0]))
   })
 
-  it('on another device saves a title that is being typed here over the new text', async () => {
+  it('on another device does not prevent saving a title that is being typed here', async () => {
     const { pane, page } = await openNote('n1', inBlocks('a:one'))
     const waiting: number[] = []
     page.subscribeOfflineQueue((count) => waiting.push(count))
@@ -813,7 +813,7 @@ describe('converting', () => {
     expect(Math.max(0, ...waiting)).toBe(0)
   })
 
-  it('on another device brings no word back that was mended while the line was slow', async () => {
+  it('on another device does not restore a word that was corrected during a slow save', async () => {
     const { pane, page } = await openNote('n1', inBlocks('a:one b:two'))
     server.isDown = true
     await pane.type(inBlocks('a:one,m b:two'))
@@ -841,7 +841,7 @@ describe('converting', () => {
     expect([server.texts(), page.countQueuedWrites()]).toEqual([['one,mine\n\ntwo'], 0])
   })
 
-  it('has succeeded also where only the answer got lost', async () => {
+  it('succeeds even if only the response is lost', async () => {
     const { pane } = await openNote('n1', 'old')
     const { toast } = await import('@/shell/feedback')
     const [told, failed] = [vi.spyOn(toast, 'success'), vi.spyOn(toast, 'error')]
@@ -857,7 +857,7 @@ describe('converting', () => {
     expect(failed).not.toHaveBeenCalled()
   })
 
-  it('leaves the note as it is while its text cannot reach the server', async () => {
+  it('does not change the note while its text cannot be saved', async () => {
     const { pane } = await openNote()
     server.isDown = true
     pane.editor.type('typed')
@@ -875,7 +875,7 @@ describe('a clipped page', () => {
     return openNote()
   }
 
-  it('is only looked at, until somebody agrees to lose some of its looks', async () => {
+  it('is read-only until the user accepts losing some of its formatting', async () => {
     vi.doMock('@/shell/feedback', async (original) => ({
       ...(await original<object>()),
       showConfirmDialog: vi.fn(async () => true),
@@ -911,7 +911,7 @@ describe('two notes side by side', () => {
     return opened
   }
 
-  it('are both kept when they change places and the page goes while the server is down', async () => {
+  it('are both saved when they swap panes and the page is closed while the server is down', async () => {
     const { pane } = await openBoth()
     server.isDown = true
     pane.editor.type('left')
@@ -938,7 +938,7 @@ describe('two notes side by side', () => {
   it.each([
     [false, 'saved'],
     [true, 'queued'],
-  ])('know how it ended when both are saved in the same moment (offline: %s)', async (isOffline, status) => {
+  ])('show the right status when both are saved at the same time (offline: %s)', async (isOffline, status) => {
     const { pane } = await openBoth()
     vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(!isOffline)
     pane.editor.type('left')
@@ -948,7 +948,7 @@ describe('two notes side by side', () => {
     expect(pane.state.syncStatus).toBe(status)
   })
 
-  it('tell of text that waits in the other pane', async () => {
+  it('report unsaved text in the other pane', async () => {
     const { pane } = await openBoth()
     server.before = ({ path }) => (path.endsWith('n2') ? { status: 503, body: {} } : undefined)
     pane.beside.editor.type('waits')
@@ -958,7 +958,7 @@ describe('two notes side by side', () => {
     expect(pane.state.syncStatus).toBe('queued')
   })
 
-  it('show the second one in the main editor with its last word', async () => {
+  it('show the latest text of the second note when it moves to the main editor', async () => {
     const { pane } = await openBoth()
     const letGo = holdNextWrite()
     pane.beside.editor.type('just written')
@@ -967,7 +967,7 @@ describe('two notes side by side', () => {
     await act(async () => open(context, 'n2'))
     expect(pane.editor.content).toBe('just written')
     await act(async () => letGo())
-    // The note that made room for it has said all, too.
+    // The replaced note is saved completely, too.
     expect(pane.state).toMatchObject({ activeNote: { id: 'n2' }, editorSplit: { noteId: 'n2' } })
 
     await pane.type('and on')
@@ -977,7 +977,7 @@ describe('two notes side by side', () => {
     expect(server.texts()).toEqual(['and on', 'old'])
   })
 
-  it('mirror what is typed in one note', async () => {
+  it('mirror typing if both panes show the same note', async () => {
     const { pane } = await openBoth()
     const { readEditorSplitMirrorUpdate, requestEditorSplitMirror } = await import('@/shell/store')
     const heard: unknown[] = []

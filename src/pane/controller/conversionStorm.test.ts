@@ -8,9 +8,9 @@ import { buildConvertedNoteContent } from '@/content/noteConversion'
 import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer } from '@/offline/testBench'
 
 /*
- * Somebody writes in a note that others write in, too, and give another format again and again, while the line, the server
- * and the browser do what they like. Once all is quiet, each word stands in the note once, and there is no copy.
- */
+* Several users edit a note and convert it repeatedly while the connection, the server and the browser fail at random. In
+* the end, the note has each word once, and there are no conflict copies.
+*/
 
 type Text = Pick<Note, 'content' | 'contentFormat'>
 
@@ -25,7 +25,7 @@ function withWord({ content, contentFormat }: Text, name: string, word: string):
 
 type Listening = Parameters<typeof window.addEventListener>
 
-/** All pages of a test share one window: one that is gone must hear nothing more. */
+/** All pages of a test share one window, so a closed page must not receive events. */
 const listening: Listening[] = []
 function endPage(): void {
   cleanup()
@@ -138,7 +138,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-it.each(stormSeeds(4))('storm %i over a note that changes its format keeps every word, once', async (seed) => {
+it.each(stormSeeds(4))('keeps every word exactly once during conversions and random failures (seed %i)', async (seed) => {
   for (const method of ['warn', 'error', 'info'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('indexedDB', new IDBFactory())
   localStorage.clear()

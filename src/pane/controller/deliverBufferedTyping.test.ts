@@ -30,13 +30,13 @@ it.each([
   ['in a word', behind('onet', 4), 'X', '**one** tXwo\n\n- three'],
   ['with Backspace and Enter', behind('onetwothree', 11), '\b\b\nX', '**one** two\n\n- thr\n- X'],
   ['in the title, and from there in the text', { value: 'Name', at: 2 }, 'X\nY', 'Y**one** two\n\n- three'],
-] as const)('what was typed without an editor stands in Markdown %s', (_, caret, typed, content) => {
+] as const)('inserts buffered typing into Markdown %s', (_, caret, typed, content) => {
   const changed = replayBufferedTyping(markdown, { noteId: 'n1', caret, typed })
   expect(changed?.content).toBe(content)
   expect(changed?.title).toBe('value' in caret ? 'NaXme' : undefined)
 })
 
-it('in rich text it changes nothing else, and it comes once, though the answer was lost', () => {
+it('inserts buffered typing into rich text once, even after a lost response, and changes nothing else', () => {
   const keys = { noteId: 'n1', caret: behind('one', 3), typed: ' and' }
   const changed = replayBufferedTyping(richText, keys)
   const { content } = JSON.parse(changed?.content ?? '')

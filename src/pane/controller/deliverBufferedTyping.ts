@@ -82,7 +82,7 @@ export function replayBufferedTyping(note: Note, { caret, typed, isTried }: Buff
   if (isMarkdown) {
     return { ...named, content: after, contentText: markdownToPlainText(after, t('links.defaultLabel')), contentFormat }
   }
-  // Only what has changed goes into the document: Markdown can't hold all of the rest.
+  // Merges only the change, since Markdown can't represent the whole document.
   const open = { ...note, isLocked: 0, isTrashed: 0 } as const
   const joined = mergeWithConvertedNote({ content: after }, open, { base: before, sent: [] })
   const text = joined ?? buildConvertedNoteContent(after, '', 'tiptap-json', 'markdown')

@@ -53,10 +53,10 @@ import { useYjsProvider } from './useYjsProvider'
 export { settleAll } from './leave'
 
 /**
- * The note pane as its screen sees it. One controller serves one note in one editor kind for its whole life: the host
- * replaces the pane, with all its state, when either changes. Which note that is, and where it goes back to, is up to the
- * `place`. A note has one session, whichever pane shows it, so that text on its way changes panes with it.
- *
+* The state and actions of a note pane. A controller serves one note in one editor kind: the host remounts the pane when
+* either changes. `place` reads the note from the store and writes it back. Each note has a single session, whichever pane
+* shows it, so unsaved text stays with the note when it moves to another pane.
+*
  * Mount the editor with `ref={editorRef}`, `note`, `editable={isEditable}`, `onUpdate={handleUpdate}`,
  * `onTitleTyping={onTitleTyping}`, `onTagsChange={onTagsChange}` and, for rich text, `onOpenNote={openNote}`.
  */
@@ -64,7 +64,7 @@ export interface NoteController {
   /** null: the pane is empty. */
   note: Note | null
   editorRef: RefObject<EditorHandle | null>
-  /** What the editor gets as `editable`. A note about to be replaced keeps its tools, but takes no input: see NoteScreen. */
+  /** The editor's `editable`. While another note is loading, the tools stay but input is blocked: see NoteScreen. */
   isEditable: boolean
   /** Locked, opened locked, in the trash, or about to be replaced by another note. */
   isReadOnly: boolean
@@ -76,47 +76,47 @@ export interface NoteController {
   isHtml: boolean
   /** Shown as read-only HTML. */
   isHtmlView: boolean
-  /** The note changes its format: draw "editor.modeSwitch.switchingLabel" over the editor. */
+  /** The note is being converted: show "editor.modeSwitch.switchingLabel" over the editor. */
   isConverting: boolean
   /** Hides the text until unsent changes of an earlier visit are merged into it. */
   isHeldBack: boolean
-  /** What was typed is neither on the server nor stored on this device: say so, with "pane.textNotKept". */
+  /** Typed text is stored neither on the server nor on this device: show "pane.textNotKept". */
   isTextUnkept: boolean
   isSaving: boolean
   /** The note may be connected to a shared real-time document. */
   mayJoin: boolean
-  /** Others may write in the text at the same moment. */
+  /** The text is edited in a shared real-time document. */
   isShared: boolean
 
   handleUpdate(update: EditorUpdate): Promise<boolean>
-  /** Calls the listener with each change made in this pane. The function returned ends it. */
+  /** Calls the listener after each change made in this pane. Returns a function to unsubscribe. */
   onEdit(listener: () => void): (() => void) | undefined
   onTitleTyping(): void
   onTagsChange(tags: readonly NoteTag[]): void
   openNote(noteId: string): void
-  /** For Markdown, which reaches the store only once it is saved: the editor's `onLocalUpdate`. */
+  /** The editor's `onLocalUpdate`, for Markdown: its text reaches the store only after a save. */
   mirrorUpdate(update: MirrorUpdate): void
-  /** From the HTML to the rich-text editor, after a question, and back. */
+  /** Switches between the HTML view and the rich-text editor. Asks for confirmation before editing. */
   toggleHtmlView(): Promise<void>
 
   manualSync(): Promise<void>
   convertFormat(targetFormat: 'markdown' | 'tiptap-json'): Promise<void>
 
-  /** Hands over what the editor still holds. Every road away from the note begins here or with `sorna:before-note-switch`. */
+  /** Saves pending editor text. Call this or announce `sorna:before-note-switch` before leaving the note. */
   leave(): void
-  /** `leave`, then waits for the note's running saves. Before the request that locks the note or moves it to the trash. */
+  /** Calls `leave` and waits for running saves. Call before locking the note or moving it to the trash. */
   settle(): Promise<void>
-  /** Brings everything typed to the server, or rejects: then nothing may give the note another text. */
+  /** Saves everything typed to the server. If it rejects, don't replace the note's text. */
   bringToServer(): Promise<void>
-  /** Shows the text that the server has given this note, after `bringToServer`. The reason goes to the tree. */
+  /** Shows text that was replaced on the server, after `bringToServer`. `reason` is passed to the notebook tree. */
   showRewritten(note: Note, reason: string): void
-  /** Ends the lock that `lockOnOpen` put on the note, for as long as this pane shows it. */
+  /** Unlocks a note locked by `lockOnOpen`, as long as this pane shows it. */
   unlockHere(): void
-  /** Puts changed fields (a flag, the notebook, tags) into the open note. Never text: that may be typed on. */
+  /** Updates fields of the open note, such as flags, notebook or tags. Never text: the user may be typing. */
   applyFields(fields: Partial<Omit<Note, 'id' | 'title' | 'content' | 'contentText' | 'version'>>): void
 }
 
-/** Nobody loses the keyboard in the middle of a word. */
+/** Delay in ms, so that the user doesn't lose the focus while typing a word. */
 const sentenceDelay = 1000
 const savedShownFor = 2000
 
@@ -265,7 +265,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
 
 const subscribeToNothing = () => () => {}
 
-/** The editor's text as of now, for the second view of the note. */
+/** Sends the editor's current text to the second view of the note. */
 function mirror(session: NoteSession): void {
   const { note, noteId } = session
   const { title = note.title, content, contentText } = readSnapshot(session) ?? note

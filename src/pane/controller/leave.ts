@@ -10,7 +10,7 @@ import { allSessions, draftOf, isMemoryOnly, type NoteSession, readSnapshot, rea
 const settleTimeout = 8000
 let isWatching = false
 
-/** The editor hands over what it holds; what it keeps to itself goes into a draft. */
+/** Saves pending editor text. What the editor can't submit yet is stored in a draft. */
 export function flushSession(session: NoteSession): void {
   flushEditor(session)
   session.shared?.takeText()
@@ -19,7 +19,7 @@ export function flushSession(session: NoteSession): void {
   else if (rest) saveDraft(draftOf(session.note, rest))
 }
 
-/** Until the writer leaves the title, nothing but this draft has it. */
+/** Stores a draft of a title that is still being edited: it is saved only when the field loses the focus. */
 export function keepTypedTitle(session: NoteSession): void {
   const snapshot = readSnapshot(session)
   if (!snapshot) return
@@ -28,18 +28,18 @@ export function keepTypedTitle(session: NoteSession): void {
   saveTypedTitle(draftOf(note, { title, content, contentText }), title !== note.title)
 }
 
-/** Hands over what the editor holds, and waits a few seconds at most until the saves under way have ended. */
+/** Saves pending editor text, then waits a few seconds at most for running saves. */
 export async function settle(session: NoteSession): Promise<void> {
   flushSession(session)
   const deadline = Date.now() + settleTimeout
-  /** Markdown saved by blocks shows only in the status. */
+  /** Block-wise saves of Markdown are visible only in the sync status. */
   function isBusy(): boolean {
     return session.isSaving || session.shared?.isOnItsWay || session.store.getState().syncStatus === 'saving'
   }
   while (isBusy() && Date.now() < deadline) await wait(25)
 }
 
-/** The same for every note on screen, before they change places. */
+/** Calls `settle` for all visible notes, before they swap panes. */
 export async function settleAll(): Promise<void> {
   await Promise.all(
     allSessions()
@@ -48,7 +48,7 @@ export async function settleAll(): Promise<void> {
   )
 }
 
-/** From the first opened note on, also while no pane is on screen. */
+/** Starts with the first opened note and continues while no pane is mounted. */
 export function watchPageLeave(): void {
   if (isWatching) return
   isWatching = true
@@ -63,9 +63,9 @@ export function watchPageLeave(): void {
 }
 
 /**
- * What was typed since then is merged in by the editor, and saved by it. Words that it has handed over already are no more
- * than the note's text to it, and would go: their own save finds the newer version.
- */
+* Shows text that the server has added to the note. The editor merges what was typed since. Does nothing while text is
+* unsaved: the editor would drop it, and its own save merges the newer version.
+*/
 function mergeAddition(note: Note, askedAt: number): void {
   const session = allSessions().find(({ noteId }) => noteId === note.id)
   if (!session || session.unsaved || !isNewerNoteVersion(session.note, note)) return
@@ -82,10 +82,9 @@ async function settleOpenNote(noteId: string): Promise<SettledNote | null> {
 }
 
 /**
- * The page may never run again, and requests under way may not arrive. What the server has not confirmed goes into the
- * queue, which is sent with the next start even if nobody opens the note. Nothing is awaited here.
- * Gives whether everything has a place.
- */
+* Queues all text that the server has not confirmed, since the page may never run again and pending requests may fail.
+* The queue is sent at the next start, even if the note isn't opened. Synchronous. Returns whether all text is stored.
+*/
 function keepEverything({ isLeaving }: { isLeaving: boolean }): boolean {
   const open = allSessions().map(({ noteId }) => noteId)
   let isKept = listMemoryOnlyNotes().every((noteId) => open.includes(noteId))
@@ -93,7 +92,7 @@ function keepEverything({ isLeaving }: { isLeaving: boolean }): boolean {
     flushSession(session)
     const { unsaved, note, shared } = session
     isKept &&= shared?.isKept ?? true
-    // Of a page that is only hidden, half a title is no edit yet: its draft is enough.
+    // If the page is only hidden, an unfinished title stays a draft.
     const text = (isLeaving ? readUncommittedText(session) : null) ?? unsaved
     if (!text || (text === unsaved && unsaved.isQueued && isTextQueued(note.id))) continue
     const isQueued = queueText(session, text, baseVersionOf(session, text))

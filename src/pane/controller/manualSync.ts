@@ -4,21 +4,21 @@ import { showServerNote } from './remote'
 import { saveAgain } from './save'
 import { allSessions, type NoteSession, readUncommittedText, reportSyncStatus } from './state'
 
-/** The page has one button for all that is open. */
+/** One button syncs all open notes. */
 export async function syncAll(): Promise<void> {
   for (const session of allSessions()) if (session.isAttached) await syncManually(session)
 }
 
 /**
- * Sends what the server lacks, and takes what the editor lacks. Text goes the way of every save, so it never replaces a
- * newer one; only without local edits does the server's copy take the place of the note.
- */
+* Saves local edits and loads newer text. Edits are saved as usual, so they never overwrite a newer version. The server's
+* copy replaces the note only if there are no local edits.
+*/
 async function syncManually(session: NoteSession): Promise<void> {
   const { getState, actions } = session.store
   if (!session.isShown || getState().syncStatus === 'saving') return
   await settle(session)
   if (session.unsaved && !(await saveAgain(session, { mayBeQueued: true }))) return
-  // Markdown on its way by blocks tells its own end, and so do words that wait in a shared document.
+  // Block-wise saves of Markdown and shared documents report their own completion.
   if (getState().syncStatus === 'saving' || readUncommittedText(session) || session.shared?.isDirty) return
   actions.setSyncStatus('saving')
   try {

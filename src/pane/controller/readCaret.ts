@@ -3,14 +3,14 @@ import type { EditorView as RichTextView } from '@tiptap/pm/view'
 import type { MountedEditor } from '@/editor/focusedEditor'
 
 /*
- * Where somebody writes in a note, told so that the place is found again in the note's other format. Only letters and
- * digits are compared, since formats write everything else in their own ways.
- */
+* Describes the caret position so that it can be found again after the note is converted to another format. Compares only
+* letters and digits, since each format writes everything else differently.
+*/
 
 export interface LetterPositions {
-  /** Letters and digits alone. */
+  /** The text reduced to letters and digits. */
   letters: string
-  /** Where each of them ends in the editor. */
+  /** The editor position after each of these characters. */
   places: number[]
 }
 
@@ -23,22 +23,22 @@ export interface TitleCaret {
 
 export interface Caret {
   letters: string
-  /** How many letters stand before it. */
+  /** Number of letters and digits up to the caret; includes the one after it if `isAtStart`. */
   count: number
-  /** The letters are those before the caret and the one behind it, with which its line begins. */
+  /** The caret is at the start of its line. `letters` then ends with the first letter after the caret. */
   isAtStart: boolean
-  /** Its line has no letters, and may not come along: then another one is begun, which belongs to this. */
+  /** Set if the caret's line is empty. Such a line may get lost in the conversion and is then inserted again. */
   newLineIn: Surroundings | null
-  /** What stands between its last letter and the caret, as a rule a space. */
+  /** The text between the last letter and the caret, usually a space. */
   gap: string
-  /** Whoever writes between two words has a space behind the caret, too. */
+  /** The caret is followed by a space, as between two words. */
   isBeforeSpace: boolean
 }
 
 const lettersCompared = 40
-/** Entries of lists begin with it. */
+/** The marker of a Markdown list item, with its checkbox. */
 export const listMark = /^[ \t>]*(?:[-*+]|\d+[.)])(?:[ \t]+\[[ xX]\])?(?=[ \t]|$)/
-/** Numbers of a list's entries, and the marks by which blocks are known, are no text in the other format. */
+/** List numbers and block ids, which are text only in Markdown. */
 const sourceAlone = /^[ \t>]*\d+[.)](?=\s)|\^blk_[\w-]+$/gm
 
 export function readCaret(editor: MountedEditor): Caret {
@@ -63,10 +63,10 @@ export function readCaret(editor: MountedEditor): Caret {
 
 interface Line {
   head: number
-  /** What stands in it before the caret, and behind. */
+  /** The text of the line before and after the caret. */
   before: string
   after: string
-  /** null: in a table, where a new line would be none. */
+  /** null in tables, where no line can be inserted. */
   surroundings: Surroundings | null
 }
 
@@ -111,7 +111,7 @@ export function read(editor: MountedEditor): LetterPositions {
   } else {
     editor.view.state.doc.descendants((node, position) => {
       if (node.text) add(node.text, position)
-      // Markdown has their words in the text.
+      // In Markdown, footnotes are part of the text.
       else if (node.type.name.startsWith('footnote')) {
         const { identifier = '', content = '' } = node.attrs
         const words = (identifier + content).replace(/[^\p{L}\p{N}]/gu, '')

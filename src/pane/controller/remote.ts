@@ -49,9 +49,8 @@ import {
 } from './state'
 
 /*
- * Changes made elsewhere: on another device, in another window, by the offline queue. They reach the note on screen
- * unless somebody is writing in it.
- */
+* Applies changes from other devices, other windows and the offline queue to the open note, unless it has unsaved edits.
+*/
 
 const rowFields = [
   'title',
@@ -70,12 +69,12 @@ const rowFields = [
 const tabFields = ['title', 'updatedAt', 'contentFormat', 'isLocked', 'isTrashed', 'notebookId'] as const
 const placeAndFlags = ['isPinned', 'isFavorite', 'isLocked', 'isTrashed', 'notebookId', 'workspaceId'] as const
 const deliveryTimeout = 2000
-/** One bad moment is not worth a word. */
+/** Failed version checks before the status changes to "offline". */
 const silentLooks = 3
-/** For a message that stays until somebody closes it. */
+/** Toast duration: stays until the user closes it. */
 const untilRead = 0
 
-/** A row of any note has changed on the server. */
+/** Updates a note in the list and the tabs after a change on the server. */
 export function showListedNote({ actions }: StoreAccess, note: NoteListPatch): void {
   actions.updateNoteInList({ id: note.id, ...pickGiven<Partial<NoteListItem>>(note, rowFields) })
   actions.updateNoteTab({ id: note.id, ...pickGiven<Partial<NoteTab>>(note, tabFields) })
@@ -87,7 +86,7 @@ function pickGiven<T extends object>(record: object, names: readonly string[]): 
   ) as T
 }
 
-/** The same for the note on screen: place and flags come straight from the row, text only if nobody is writing. */
+/** Updates the open note: notebook and flags at once, the text only if there are no unsaved edits. */
 export function followListedNote(session: NoteSession, listed: NoteListPatch): void {
   if (!session.isShown || listed.id !== session.noteId) return
   showFields(session, pickGiven<Partial<Note>>(listed, placeAndFlags))
@@ -97,17 +96,17 @@ export function followListedNote(session: NoteSession, listed: NoteListPatch): v
 }
 
 /**
- * The note's name, once the server has told of one: what its writer has added to it, and the server hasn't got yet, goes with
- * it. Its version must not pass for a name that lacks the words of others.
- */
+* Merges the server's title with unsent local changes and returns the result. Without the merge, the next save would
+* overwrite other users' changes to the title.
+*/
 export function showServerTitle(session: NoteSession, { title, version }: Pick<Note, 'title' | 'version'>): string {
   const { note, unsaved } = session
-  // Names from a list, and those of an earlier visit, may still wait.
+  // Titles changed in a list or during an earlier visit may still be unsent.
   if (!unsaved) return mergeTitleWithUnsent({ id: note.id, title, version }, title)
   const joined = mergeNoteTitle({ id: note.id, title }, note.title, ancestryOf(note.id, note.version)) ?? note.title
   session.unsaved = { ...unsaved, title: joined }
   if (joined === title && unsaved.isTitleAlone && !session.isSaving) {
-    // The offline queue has brought it there.
+    // The offline queue has delivered it.
     session.unsaved = null
     saveTypedTitle(draftOf(note, { ...note, title }), false)
     reportSyncStatus(session, 'saved')
@@ -115,7 +114,7 @@ export function showServerTitle(session: NoteSession, { title, version }: Pick<N
   return joined
 }
 
-/** What was typed until now is handed over before a lock or the trash closes the editor. */
+/** Saves pending editor text before a lock or the trash makes the note read-only. */
 export function showFields(session: NoteSession, fields: Partial<Note>): void {
   const isChanged = ([name, value]: [string, unknown]) => session.note[name as keyof Note] !== value
   if (!Object.entries(fields).some(isChanged)) return
@@ -127,7 +126,7 @@ export function flushEditor(session: NoteSession): void {
   try {
     void session.editor?.flushSave()
   } catch {
-    // An editor that fails here has nothing more to give.
+    // A failing editor has no text to save.
   }
 }
 
@@ -145,7 +144,7 @@ export async function checkVersion(session: NoteSession, reason: string): Promis
   }
 }
 
-/** Somebody was put out of the note that they have open. Whoever writes is told with the copy that keeps their words. */
+/** Closes a note that the user lost access to. Not with unsaved text: that is kept in a copy, which notifies the user. */
 function leaveLostNote(session: NoteSession): void {
   const { noteId, store } = session
   const { actions, getState } = store
@@ -157,7 +156,7 @@ function leaveLostNote(session: NoteSession): void {
   toast.info(t('noteList.noteClosed'), untilRead)
 }
 
-/** A note may have been shared without its folder, whose list has nothing else to show. */
+/** Shows all notes if the selected notebook isn't accessible: the note may have been shared without it. */
 function leaveUnknownFolder({ actions, getState }: StoreAccess): void {
   const { viewMode, selectedNotebookId, notebooks, sharedNotebooks } = getState()
   if (viewMode !== 'notebook' || [...notebooks, ...sharedNotebooks].some(({ id }) => id === selectedNotebookId)) return
@@ -165,7 +164,7 @@ function leaveUnknownFolder({ actions, getState }: StoreAccess): void {
   actions.setViewMode('all')
 }
 
-/** The server tells of each version once: whoever could not read it then has to ask. */
+/** Retries the version check later: the server announces each version only once. */
 function lookAgain(session: NoteSession): void {
   if (!session.isShown || !session.isAttached) return
   const failures = session.looks.tryLater(() => checkVersion(session, 'again'))
@@ -174,7 +173,7 @@ function lookAgain(session: NoteSession): void {
   if (session.isBehind && isCalm && failures > silentLooks) actions.setSyncStatus('offline')
 }
 
-/** The note on screen is the server's, or is left. */
+/** Call when the open note is up to date, or closed. */
 export function stopVersionRetries(session: NoteSession): void {
   session.looks.end()
   if (!session.isBehind) return
@@ -185,7 +184,7 @@ export function stopVersionRetries(session: NoteSession): void {
 
 const toldRights = ['permission', 'canReshare', 'mayDownload', 'mayMove'] as const
 
-/** Words that are on their way decide first: a save that is refused keeps them in a copy, and brings the new rights. */
+/** Applies changed permissions. Waits for unsaved text: a rejected save keeps it in a copy and updates them. */
 function takeRights(session: NoteSession, told: Partial<Note>): void {
   const { note } = session
   const isSame = toldRights.every((right) => told[right] === note[right])
@@ -201,7 +200,7 @@ function hasWordsUnderWay(session: NoteSession): boolean {
 
 async function takeNewerVersion(session: NoteSession): Promise<void> {
   const isSaving = () => session.isSaving || session.store.getState().syncStatus === 'saving'
-  // Most often it is the answer to that very save, come round the other way.
+  // Usually this is the realtime notification of the running save itself.
   session.hasHeldNotice = true
   if (isSaving() || session.isFetching || isQueueAhead(session)) return
   session.isFetching = true
@@ -212,7 +211,7 @@ async function takeNewerVersion(session: NoteSession): Promise<void> {
       await waitForImeComposition(session.noteId)
       remote = await api.getNote(session.noteId)
     }
-    // This device's copy doesn't tell what the server has.
+    // The response came from the offline copy, which may be older than the server's note.
     if (getOfflineSnapshot(session.noteId)) {
       session.isBehind = true
       lookAgain(session)
@@ -234,7 +233,7 @@ async function takeNewerVersion(session: NoteSession): Promise<void> {
   }
 }
 
-/** Words of an earlier visit are on the screen, and the queue is about to bring them: the server's text lacks them. */
+/** The queue is about to send text of an earlier visit that is visible here but missing on the server. */
 function isQueueAhead({ noteId, unsaved }: NoteSession): boolean {
   return (
     !unsaved &&
@@ -244,7 +243,7 @@ function isQueueAhead({ noteId, unsaved }: NoteSession): boolean {
   )
 }
 
-/** After a save has ended. */
+/** Call after a save: loads a newer version that was announced while it was running. */
 export function applyDeferredVersion(session: NoteSession): void {
   if (session.hasHeldNotice) void takeNewerVersion(session)
 }
@@ -272,7 +271,7 @@ function applyUnlessTyped(session: NoteSession, remote: Note): void {
     return
   }
   session.unsaved = null
-  // The offline queue has brought it there.
+  // The offline queue has delivered it.
   if (isDelivered) {
     confirmNoteSave(remote)
     reportSyncStatus(session, 'saved')
@@ -280,7 +279,7 @@ function applyUnlessTyped(session: NoteSession, remote: Note): void {
   showServerNote(session, remote)
 }
 
-/** The words that were typed here go into the new text, and a title is saved over it: the older one would be refused. */
+/** Merges text typed here into the converted note. Titles are saved afterwards, based on the new version. */
 function applyOtherFormat(session: NoteSession, remote: Note): void {
   session.titles = []
   flushEditor(session)
@@ -297,7 +296,7 @@ function applyOtherFormat(session: NoteSession, remote: Note): void {
   for (const title of titles) void saveUpdate(session, title)
 }
 
-/** Nothing of the title that is being typed has left this page: what others have of it is their own. */
+/** Finds a word in the server's title that the user is also typing. The title was never sent, so both are separate. */
 function findSharedWord(session: NoteSession, { title }: Note): HalfWord | null {
   const { note, unsaved } = session
   const typed = readSnapshot(session)?.title
@@ -305,7 +304,7 @@ function findSharedWord(session: NoteSession, { title }: Note): HalfWord | null 
   return findHalfWord(typed, title, note.title)
 }
 
-/** The server's copy takes the place of the note on screen. */
+/** Replaces the open note with the server's copy. */
 export function showServerNote(session: NoteSession, note: Note): void {
   const { store } = session
   if (!session.isShown) return
@@ -321,9 +320,9 @@ export function showServerNote(session: NoteSession, note: Note): void {
 }
 
 /**
- * The server's copy has won a conflict, and the text written here is in a note of its own. What was typed since that
- * copy was made stays on screen, and becomes the next one.
- */
+* Shows the server's text after a conflict was resolved by copying the local text to a new note. Text typed since then
+* stays visible and becomes the next conflict copy.
+*/
 export function showResolvedConflict(session: NoteSession, detail: ConflictResolvedDetail): void {
   const { note: server } = detail
   if (!session.isShown || detail.noteId !== session.noteId) return
@@ -334,7 +333,7 @@ export function showResolvedConflict(session: NoteSession, detail: ConflictResol
     const { content, contentText } = snapshot
     const text = { title: snapshot.title ?? note.title, content, contentText }
     const { version, contentFormat } = note
-    // The note holds some of it by now.
+    // Parts of it may have reached the note already.
     rememberSentText(note.id, version, detail.resolvedLocal)
     recordVersionConflict(note.id, { ...text, version, contentFormat }, version, server, detail.copy)
     session.editor?.discardPending()
@@ -356,23 +355,23 @@ export function showResolvedConflict(session: NoteSession, detail: ConflictResol
     reportSyncStatus(session, 'saved')
     return
   }
-  // Another page may have brought it there.
+  // It may have been saved by another page.
   rememberServerText(server)
   showServerNote(session, server)
-  // What they have made of the title stays with the note.
+  // Local changes to the title are kept in the original note.
   const title = mergeNoteTitle(server, note.title, ancestryOf(note.id, note.version)) ?? server.title
   if (isWritableNote(server) && !server.isLocked) void saveUpdate(session, { title, _noteId: note.id })
   reportSyncStatus(session, 'saved')
 }
 
 /**
- * Once the queue has delivered the note's text, the pane learns of it even without the realtime channel. Text that is
- * neither there nor delivered is sent again: windows that write to the queue in the same moment replace each other's.
- */
+* Checks the note's version after the queue has delivered its text, so that this works without the realtime channel. Sends
+* text again that is neither queued nor delivered: simultaneous writes of two windows to the queue overwrite each other.
+*/
 export function followQueue(session: NoteSession): () => void {
   let count = Number.POSITIVE_INFINITY
   let timer: ReturnType<typeof setTimeout> | undefined
-  // Read a moment too early, the note lacks what another page, or the sync, has sent for it since.
+  // The note may have been read before another page or the sync delivered its text.
   if (hasLeftQueue(session.noteId)) void checkVersion(session, 'queue')
   const isMissing = () => session.unsaved?.isQueued && !session.isSaving && !isTextQueued(session.noteId)
   forgetFailure(session)
@@ -391,7 +390,7 @@ export function followQueue(session: NoteSession): () => void {
   }
 }
 
-/** The failure may have been that of a note that was left since, and whose words have arrived by another way. */
+/** Clears an error status if nothing is unsaved any more: the failed text may have been delivered by other means. */
 function forgetFailure(session: NoteSession): void {
   const isFailed = ['error', 'queued'].includes(session.store.getState().syncStatus)
   if (!isFailed || countQueuedWrites() > 0) return

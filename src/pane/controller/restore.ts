@@ -38,21 +38,20 @@ import { saveAgain } from './save'
 import type { NoteSession, NoteText, UnsavedText } from './state'
 
 /*
- * Text of an earlier visit. What still waits for the server is shown at once; what a page left behind without a way to
- * the server is offered.
- */
+* Restores text of an earlier visit. Queued text is shown at once; for drafts that can't be merged, the user is asked.
+*/
 
 const serverTimeout = 4000
-/** The end of a draft is what the last visit was about. */
+/** The dialog shows the end of a draft, which was usually typed last. */
 const maxExcerptLength = 120
 
 /**
- * Before the note is painted for the first time. `mayBeShown`: nobody else sends it soon, so it leaves from here, though the
- * note on screen, read from this device, has it already.
- */
+* Call before the note is first painted. `mayBeShown`: send the queued text from here even if the open note, read from
+* this device, already contains it.
+*/
 export function showUnsentText(session: NoteSession, { mayBeShown = false } = {}): void {
   const { note, noteId } = session
-  // Left with text on its way: the copy just loaded may be older than it, and so may be what the pane has to send.
+  // The note was left during a save, so this text may be newer than both the loaded copy and `session.unsaved`.
   const left = takeUnsentText(noteId)
   if (left) adopt(session, { ...left, title: left.title ?? note.title, isTitleAlone: false })
   else if (!session.unsaved) {
@@ -90,11 +89,11 @@ async function showReadAgain(session: NoteSession, reading: Promise<Note>): Prom
   if (session.turn !== turn || session.unsaved || !session.isShown) return
   session.put(note)
   showUnsentText(session)
-  // What has arrived meanwhile may be newer than this device knows.
+  // The server may have a newer version by now.
   void checkVersion(session, 'queue')
 }
 
-/** Others have written in the note, too, here or elsewhere: nobody is to write in a text that lacks the rest. */
+/** Merges unsent text with changes made elsewhere before the note can be edited. */
 async function showJoined(session: NoteSession, note: Note): Promise<void> {
   const { unsaved, turn } = session
   if (!unsaved) return
@@ -104,12 +103,12 @@ async function showJoined(session: NoteSession, note: Note): Promise<void> {
   const ancestry = ancestryOf(note.id, baseVersion)
   const rebased = await rebaseOrMerge(text, ancestry, note, { isUnattended: true }).catch(() => null)
   session.setFlags({ isCheckingDraft: false })
-  // A save of it may have ended meanwhile, well or not.
+  // A save of this text may have finished or failed in the meantime.
   if (session.turn !== turn || !session.unsaved) return
   if (rebased && rebased.kind !== 'conflict' && hasUnsentTextOfOthers(note)) addUnsentToAncestry(note.id, note.version)
   if (rebased?.kind === 'delivered') session.unsaved = null
   if (rebased?.kind === 'send') {
-    // Some of it may be on the server already, which this device's copy can't know.
+    // Parts of it may be on the server already, unknown to this device's copy.
     const passed = ancestry && extendAncestry(ancestry, text)
     rememberAncestry(note.id, note.version, mergeAncestry(passed, ancestryOf(note.id, note.version), true))
     const { title = note.title, content = note.content, contentText = note.contentText } = rebased.payload
@@ -126,9 +125,9 @@ function adopt(session: NoteSession, text: Omit<UnsavedText, 'isQueued'>): void 
 }
 
 /**
- * On the version it was written against, so that newer text on the server is noticed, and in its own format: the note may
- * have been converted since, and then gets another editor here.
- */
+* Shows and sends the unsaved text. Uses its base version, so that newer text on the server is detected, and its own
+* format, since the note may have been converted in the meantime.
+*/
 function showUnsaved(session: NoteSession): void {
   if (!session.unsaved) return
   const { title, content, contentText, contentFormat, baseVersion } = session.unsaved
@@ -136,37 +135,37 @@ function showUnsaved(session: NoteSession): void {
   void saveAgain(session, { mayBeQueued: true, mayBeSaving: true })
 }
 
-/** When the note opens for editing. The function returned ends it; an unanswered question comes again next time. */
+/** Merges or offers a draft when a note opens. Returns a function to cancel; an open question is asked again next time. */
 export function offerDraft(session: NoteSession): () => void {
   let isCurrent = true
   const draft = session.unsaved ? null : loadDraft(session.noteId)
-  // This page's own text is on its way.
+  // Skip drafts that this page or another open window is still saving.
   if (!draft || draft.page === pageId || (!holdsTitleAlone(draft) && isTakenElsewhere(draft))) return () => {}
   const compare = async () => {
     session.setFlags({ isCheckingDraft: true })
     const server = await readServerCopy(session.noteId)
-    // A title needs no server to be joined.
+    // Titles can be merged offline.
     const known = server ?? (isAboutTitle(draft, session.note) ? session.note : null)
     const rest = known && (await findRest(draft, known))
     if (!isCurrent) return
     const { version, updatedAt, content, title } = server ?? session.note
     if (server && version > session.note.version) showServerNote(session, server)
     const isArrived = rest?.kind === 'delivered' || (draft.content === content && draft.title === title)
-    /** Another window may have taken it by now: its words come from there. */
+    /** false if another window has taken over the draft in the meantime. */
     const isLeft = () => loadDraft(session.noteId)?.savedAt === draft.savedAt
     if (isArrived) forceClearDraft(session.noteId, draft.page)
-    // Nobody else has written in the same place: there is nothing to decide.
+    // No conflicting changes: merge without asking.
     else if (known && rest) isLeft() && goOnFrom(session, draft, known, rest.payload)
     else if (shouldOfferRestore(draft, version, updatedAt, content, title)) {
       traceStep(draft.noteId, 'draft.offered', { draft, server: server ?? session.note })
-      // Behind the question, its writer looks at the note.
+      // The note is visible behind the dialog.
       session.show()
       const discards = await askToDiscard(draft, server ?? session.note)
       if (!isCurrent) return
       if (isLeft() && !discards) restore(session, draft)
       else if (isLeft()) {
         discardDraft(draft)
-        // This device's copy of the note may hold that text already.
+        // The offline copy of the note may already contain the discarded text.
         if (server && isSameText(session.note, draft)) showServerNote(session, server)
       }
     }
@@ -187,9 +186,9 @@ async function readServerCopy(noteId: string): Promise<Note | null> {
 type Rest = { kind: 'delivered'; payload?: undefined } | { kind: 'send'; payload: Partial<NoteText> }
 
 /**
- * What of the draft the server lacks, beside what others have written since. null: both wrote in the same place, or half a
- * title has nothing left to go on from.
- */
+* Merges the draft with the server's note and returns what is missing there. Returns null if the changes conflict, or if an
+* unfinished title belongs to a note that was completely renamed.
+*/
 async function findRest(draft: NoteDraft, server: Note): Promise<Rest | null> {
   const { ancestry, title } = draft
   if (isAboutTitle(draft, server)) {
@@ -202,7 +201,7 @@ async function findRest(draft: NoteDraft, server: Note): Promise<Rest | null> {
   return rebased.kind === 'conflict' ? null : rebased
 }
 
-/** The text has long been saved, and the title was still being typed. */
+/** Only the title of the draft is unsaved. */
 const isAboutTitle = (draft: NoteDraft, note: Note) => holdsTitleAlone(draft) || draft.content === note.content
 
 function askToDiscard(draft: NoteDraft, note: Note): Promise<boolean> {
@@ -230,7 +229,7 @@ function askToDiscard(draft: NoteDraft, note: Note): Promise<boolean> {
   })
 }
 
-/** `rest`: the draft's words as they stand beside the changes of others. */
+/** `rest`: the draft merged with changes made elsewhere. */
 function goOnFrom(session: NoteSession, draft: NoteDraft, server: Note, rest: Partial<NoteText>): void {
   takeOverDraft(draft)
   const { title, content, contentText, contentFormat, version: baseVersion } = { ...server, ...rest }

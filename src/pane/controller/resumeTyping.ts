@@ -6,7 +6,7 @@ import { mapTextOffset } from '@/editor/titleDraft'
 import type { HiddenInput } from './hiddenInput'
 import { type Caret, hasLetters, type LetterPositions, listMark, read, type TitleCaret, textBetween } from './readCaret'
 
-/** Puts the caret where it stood in the editor before, and types what was typed since. */
+/** Restores the caret in the new editor and inserts the text typed in the meantime. */
 export function resumeTyping(
   editor: MountedEditor,
   caret: Caret | TitleCaret,
@@ -68,7 +68,7 @@ function goOnInSource(view: SourceView, place: number | null, caret: Caret): voi
     return
   }
   if (caret.newLineIn === 'text') {
-    // Tables and code end with a line of signs.
+    // Skip the closing line of tables and code blocks.
     for (let below = readBelow(); below?.text.trim() && !hasLetters(below.text); below = readBelow()) line = below
   }
   goTo(line.to)
@@ -86,7 +86,7 @@ function goOnInRichText({ view, putCaret }: RichTextEditor, place: number | null
   const end = place ?? doc.content.size - 1
   const $end = doc.resolve(end)
   if (!$end.parent.inlineContent) {
-    // A footnote has no text here. A line below it is only begun for words.
+    // Footnotes have no text in rich text. A line below one is added only if something was typed.
     const isBegun = caret.newLineIn && typed !== ''
     if (isBegun) view.dispatch(view.state.tr.insert(end, schema.node('paragraph')))
     putCaret(isBegun ? end + 1 : (Selection.findFrom($end, -1, true)?.head ?? end))
@@ -117,7 +117,7 @@ function findLine(doc: Node, from: number): { node: Node; start: number } | null
   return found
 }
 
-/** Like a person: '\n' and '\b' are the keys that they stand for. */
+/** Simulates typing: '\n' presses Enter and '\b' presses Backspace. */
 function type({ kind, view }: MountedEditor, text: string): void {
   for (const part of text.split(/(?=[\n\b])|(?<=[\n\b])/)) {
     if (part === '\n') press(kind === 'markdown' ? view.contentDOM : view.dom, 'Enter')
@@ -127,7 +127,7 @@ function type({ kind, view }: MountedEditor, text: string): void {
     } else if (kind === 'markdown') press(view.contentDOM, 'Backspace')
     else {
       const { $from, from, empty } = view.state.selection
-      // The browser does the rest.
+      // The browser deletes single characters itself.
       if (empty && $from.parentOffset > 0) view.dispatch(view.state.tr.delete(from - 1, from))
       else press(view.dom, 'Backspace')
     }
@@ -138,7 +138,7 @@ function press(element: HTMLElement, key: 'Enter' | 'Backspace'): void {
   element.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
 }
 
-/** The nearest place behind the same letters, or behind as many of them as are there. */
+/** The nearest position after the same letters, or after the longest matching end of them. */
 function findPlace({ letters, places }: LetterPositions, caret: Caret): number | null {
   for (let sought = caret.letters; sought; sought = sought.slice(sought.length > 8 ? sought.length >> 1 : 1)) {
     let found = -1
@@ -151,11 +151,11 @@ function findPlace({ letters, places }: LetterPositions, caret: Caret): number |
   return null
 }
 
-/** A space that was just typed gets lost on the way into the other format, at the end of a line and beside another one. */
+/** Finds spaces that the conversion dropped: at the end of a line, or next to another space. */
 function compareGap({ gap, isBeforeSpace }: Caret, text: string): { there: number; missing: string } {
   let there = 0
   while (there < gap.length && gap[there] === text[there] && text[there] !== '\n') there += 1
-  // The only one left stands behind the caret.
+  // If only one space is left, it belongs after the caret.
   if (isBeforeSpace && text[there] !== ' ' && text[there - 1] === ' ') there -= 1
   const rest = gap.slice(there)
   return { there, missing: /^ *$/.test(rest) ? rest : '' }

@@ -7,10 +7,10 @@ import { saveAgain } from './save'
 import { type NoteSession, readUncommittedText, reportSyncStatus } from './state'
 
 /*
- * For whatever gives a note another text all at once: another format, an older version, a cut into chapters.
- */
+* For operations that replace a note's whole text: conversion, restoring a version, splitting by headings.
+*/
 
-/** Everything typed is on the server when this resolves. When it rejects, the note must stay as it is. */
+/** Saves everything typed to the server. If it rejects, don't replace the note's text. */
 export async function bringToServer(session: NoteSession): Promise<void> {
   await settle(session)
   if (session.shared?.isDirty) await session.shared.sendWords()
@@ -20,7 +20,7 @@ export async function bringToServer(session: NoteSession): Promise<void> {
   }
 }
 
-/** The server's new text takes the place of the one on screen. */
+/** Replaces the open note with the server's new text. */
 export function showRewritten(session: NoteSession, saved: Note, reason: string): void {
   confirmNoteSave(saved)
   clearDraft(saved.id)

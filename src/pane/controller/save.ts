@@ -46,12 +46,12 @@ import {
 } from './state'
 
 /*
- * From the editor's update to the server. The text is in the note on screen and in a draft before the request leaves;
- * `src/offline` queues what does not arrive and files what conflicts.
- */
+* Saves editor updates to the server. The text is in the store and in a draft before the request is sent. `src/offline`
+* queues failed requests and records conflicts.
+*/
 
 const toastDelay = 30_000
-/** How long a save may take before the pane says that nothing else holds its text. */
+/** How long a save may take before the pane warns that the text is stored nowhere else, in ms. */
 const saveTimeout = 2000
 
 /** Resolves to whether the server has confirmed the text. Never rejects. */
@@ -65,13 +65,13 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
     })
     return false
   }
-  // Others may have renamed the note since the editor read its name.
+  // The note may have been renamed since the editor read its title.
   const baseTitle = titleMergeBase(update.title, update._baseTitle ?? before.title, session.halfWord)
   session.halfWord = null
   const typedTitle = mergeTexts(baseTitle, update.title, before.title)
   const typed = { ...update, title: typedTitle }
   if (isRedundantTitleUpdate(before.title, typed)) return session.unsaved === null
-  // A lock is no reason to refuse: an editor that is still handing over was writing before it came.
+  // Saved even if the note is locked by now: the text was typed before.
   const written = withWrittenFormat(mergeEditorUpdate(before, typed), before)
   const version = Math.min(before.version, update._baseVersion ?? before.version)
   rememberNewTitle(before.id, version, baseTitle, update.title)
@@ -94,19 +94,19 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
   session.turn += 1
   session.unsaved = text
   if (note !== before) session.put(note)
-  // Of a shared text, a draft would keep an old state.
+  // For a shared text, only the title is drafted: a draft of the text would soon be outdated.
   if (session.shared) saveTypedTitle(draftOf(note, text), true)
   else if (!saveDraft(draftOf(note, text))) setTimeout(() => checkKept(session), saveTimeout)
   return sendUnsaved(session, text, update._saveGeneration)
 }
 
-/** The rich-text editor can't write HTML: what it makes of a clipped page is stored as what it is. */
+/** An edited HTML note is stored as rich text, since the editor can't write HTML. */
 function withWrittenFormat(note: Note, before: Note): Note {
   if (note.contentFormat !== 'html' || note.content === before.content) return note
   return { ...note, contentFormat: 'tiptap-json' }
 }
 
-/** The note on screen may be newer than an unsaved text, until both are joined: its version must not pass for the text's. */
+/** Unsaved text keeps its own base version until it is merged, since the open note may be newer. */
 export function baseVersionOf({ note, unsaved }: NoteSession, text: NoteText): number {
   return text === unsaved && !unsaved.isTitleAlone ? unsaved.baseVersion : note.version
 }
@@ -152,20 +152,20 @@ function takeAnswer(session: NoteSession, { turn, generation, sentAt, body }: Se
   session.failures = 0
   actions.updateNoteInList({ id, title, contentText, updatedAt, version, links: findListedLinks(saved) })
   actions.updateNoteTab({ id, title, updatedAt })
-  // Typed on since: the next answer tells, and that save finds the server's version by itself.
+  // More was typed in the meantime: the next save will update the note.
   if (turn !== session.turn) return
   session.unsaved = null
   const { note } = session
   if (version >= note.version) {
     const text = body.content === undefined ? note : acknowledge(session, body as NoteText, saved, generation)
     const { content, contentText } = text
-    // The answer may tell of words that the shared text on screen lacks: a later save must not write over them.
+    // Keep the old version if the shared text isn't synced: with the new one, a later save could overwrite changes.
     const known = session.shared?.isInStep === false ? note : { version, title }
     session.put({ ...note, version: known.version, title: known.title, updatedAt, content, contentText })
   }
   const isTitleAlone = body.content === undefined
   const typed = isTitleAlone ? readDraft(id) : null
-  // A title alone vouches for the draft's text only if the server has that, too.
+  // After saving only a title, the draft may be cleared only if the server also has its text.
   const isTextKnown = !typed || typed.isTitleAlone || typed.content === note.content
   if (isTitleAlone && isTextKnown && saved.content === note.content && title === note.title) {
     confirmNoteSave(saved, sentAt)
@@ -176,9 +176,9 @@ function takeAnswer(session: NoteSession, { turn, generation, sentAt, body }: Se
   reportSyncStatus(session, 'saved')
 }
 
-/** Tells a rich-text editor beforehand what the note will hold, so that it doesn't take its own text for a new one. */
+/** Tells the rich-text editor which text was saved, so that it doesn't treat its own text as a remote change. */
 function acknowledge(session: NoteSession, sent: NoteText, saved: Note, saveGeneration: number | undefined) {
-  // Reading a long note out of its editor is slow; needed only when the server stored something else.
+  // Serializing a long note is slow, and needed only if the server stored a different text.
   const isAsSent = saved.content === sent.content
   const { preserveLocalEditor, ...text } = buildSaveAck({
     serverContent: saved.content,
@@ -188,7 +188,7 @@ function acknowledge(session: NoteSession, sent: NoteText, saved: Note, saveGene
     editorSnapshot: isAsSent ? sent : readSnapshot(session),
     fallbackContentText: session.note.contentText,
   })
-  // A text with changes of others is a new one to its editor, which knows what was typed since.
+  // Text that includes remote changes isn't acknowledged: the editor merges it with what was typed since.
   if (saveGeneration !== undefined && isAsSent) {
     const { id: noteId, version } = saved
     const ack = { noteId, version, content: text.content, saveGeneration, preserveLocalEditor }
@@ -205,7 +205,7 @@ function takeFailure(session: NoteSession, { turn, body }: Sent, error: CodedErr
     return
   }
   if (isVersionConflict(error)) {
-    // Filed on this device: it becomes a copy with the next sync.
+    // The conflict is recorded on this device. The next sync merges the text or saves it as a copy.
     const isQueued = !isMemoryOnly(session.noteId, session.unsaved)
     session.unsaved = { ...session.unsaved, isQueued }
     checkKept(session)
@@ -218,18 +218,18 @@ function takeFailure(session: NoteSession, { turn, body }: Sent, error: CodedErr
   checkKept(session)
   if (isQueued) showInLists(session, session.unsaved)
   else retryLater(session)
-  // Text in conflict waits for its copy, not for a better line.
+  // Conflicting text needs a copy, not a retry.
   const isSwitchedOff = codeOf(error) === 'FEATURE_DISABLED'
   if (isSwitchedOff) markFeatureDisabled(session.noteId)
-  // What waits in the queue goes by itself, and the page says so once it has waited for long.
+  // Queued text is sent automatically; the page reports it if that takes long.
   if (!error.queued && !isSwitchedOff && !hasOpenConflict(session.noteId, body.version)) {
     reportFailure(session, error.status === 413 ? messageOf(error, '') : '')
   }
-  // Where notes are switched off, the text waits until they are on again.
+  // While notes are disabled, the text stays queued.
   reportSyncStatus(session, error.queued || (isSwitchedOff && isQueued) ? 'queued' : 'error')
 }
 
-/** Waiting for the server counts as done. */
+/** Shows queued text in lists and tabs as if it were saved. */
 function showInLists({ noteId: id, note, store: { actions } }: NoteSession, text: NoteText): void {
   const { title, content, contentText } = text
   const links = findListedLinks({ content, contentText, contentFormat: note.contentFormat })
@@ -237,13 +237,13 @@ function showInLists({ noteId: id, note, store: { actions } }: NoteSession, text
   actions.updateNoteTab({ id, title })
 }
 
-/** false: this device has no room for it. */
+/** Returns false if the text can't be stored on this device. */
 export function queueText(session: NoteSession, text: NoteText & { isTitleAlone?: boolean }, version: number): boolean {
   const { noteId, note } = session
   const { title, content, contentText, isTitleAlone } = text
   const body = { title, ...(!isTitleAlone && { content, contentText }), contentFormat: note.contentFormat, version }
   try {
-    // Also words that stood here before: none of those between may pass for newer.
+    // Also remembers text that was already shown, so that no version in between is taken for a newer one.
     rememberOwnText(noteId, version, body)
     return enqueueOfflineWrite({ type: 'updateNote', noteId, url: `/notes/${noteId}`, method: 'PUT', body })
   } catch (error) {
@@ -252,7 +252,7 @@ export function queueText(session: NoteSession, text: NoteText & { isTitleAlone?
   }
 }
 
-/** One hiccup is not worth a word, and a long break not one after the other. `reason`: why another try alone won't help. */
+/** Reports the second failure in a row, at most every 30 s. With a `reason` why retrying won't help, the first one. */
 function reportFailure(session: NoteSession, reason: string): void {
   session.failures += 1
   const isSilent = session.lastFailureToast !== undefined && Date.now() - session.lastFailureToast <= toastDelay
@@ -272,7 +272,7 @@ function retryLater(session: NoteSession): void {
   session.retryTimer = setTimeout(() => void saveAgain(session), retryDelay(session.failures))
 }
 
-/** Sends what is unsaved once more, unless that is under way or the queue's task. */
+/** Sends unsaved text again, unless it is being saved or queued. */
 export async function saveAgain(
   session: NoteSession,
   { mayBeQueued = false, mayBeSaving = false } = {},
@@ -284,30 +284,30 @@ export async function saveAgain(
   return sendUnsaved(session, unsaved)
 }
 
-// ---- a note that has got another format meanwhile ----
+// ---- notes converted elsewhere ----
 
-/** Words that wait here were written in the note's older format: they move into the new editor, and no other way. */
+/** Merges unsaved text of the old format into the converted note. Returns false if there is none. */
 export function rebaseOntoNewFormat(session: NoteSession, server: Note): boolean {
   const { unsaved } = session
   if (!unsaved || unsaved.isTitleAlone || !isOtherFormat(unsaved, server)) return false
-  // A save that is under way is refused, and comes here with what was typed until then.
+  // A running save will be rejected and then calls `followConversion` itself.
   if (!session.isSaving) void session.track(followConversion(session, server))
   return true
 }
 
-/** What was typed last moves into the new text. Where that can't be, it becomes a copy like everything in conflict. */
+/** Merges unsaved text into the converted note. If that is impossible, records a conflict, which creates a copy. */
 async function followConversion(session: NoteSession, server: Note): Promise<void> {
   const { noteId } = session
   const originOfUnsaved = () => ancestryOf(noteId, session.unsaved?.baseVersion) ?? { passed: [] }
   const join = await prepareMerge(noteId, originOfUnsaved(), { isOtherFormat: true })
   await waitForImeComposition(noteId)
-  // From here on nothing is awaited: somebody types. What has been sent or queued until now is taken along, too.
+  // No `await` below this line, since the user may be typing. Text sent or queued until now is included.
   const ancestry = originOfUnsaved()
   const { unsaved } = session
-  // A save that was refused a moment earlier may have taken everything along.
+  // Another rejected save may have merged everything already.
   if (!unsaved || !isOtherFormat(unsaved, server)) return
   const { baseVersion, contentFormat } = unsaved
-  // Words of an earlier visit may have yet to come on the screen.
+  // While a draft is being merged, the editor doesn't show all text yet.
   const shown = session.flags.isCheckingDraft ? null : readSnapshot(session)
   const { title = unsaved.title, content, contentText } = shown ?? unsaved
   const typed = { title, content, contentText, contentFormat, version: baseVersion }
@@ -322,14 +322,14 @@ async function followConversion(session: NoteSession, server: Note): Promise<voi
   }
   const taken = { ...server, ...(rebased.kind === 'send' && rebased.payload) }
   const text = { title: taken.title, content: taken.content, contentText: taken.contentText }
-  // What waits on this device in the older format has arrived in this text.
+  // This text includes unsent text of the old format.
   rememberServerText(server)
   rememberAncestry(
     noteId,
     server.version,
     mergeAncestry(extendAncestry(ancestry, typed), ancestryOf(noteId, server.version), true),
   )
-  // This device's copy is still the older one: if the page dies now, nothing else tells what these words stand on.
+  // Store the merge base: the offline copy is still in the old format, and the page may be closed now.
   keepMergeBase(noteId, ancestryOf(noteId, server.version))
   session.editor?.discardPending()
   session.unsaved = null

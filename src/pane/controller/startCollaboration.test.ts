@@ -13,7 +13,7 @@ afterEach(() => {
   localStorage.clear()
 })
 
-/** A Markdown note in its pane, with the live line open. */
+/** Opens a Markdown note with a realtime connection. */
 async function openSharedNote() {
   for (const method of ['warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('indexedDB', new IDBFactory())
@@ -38,7 +38,7 @@ async function openSharedNote() {
 it.each([
   ['the page knows the first version alone', false],
   ['the page has heard of a newer one with a letter on its way', true],
-])('keeps each letter once when notes are switched off while somebody types without a pause: %s', async (_, isTold) => {
+])('keeps each character once when notes are disabled during continuous typing: %s', async (_, isTold) => {
   const { server, documents, page, pane, realtimeClient, write } = await openSharedNote()
   for (const key of ' v0 v1 v') await write(key)
   await vi.waitUntil(() => documents.text('n1') === 'last line v0 v1 v')
@@ -62,7 +62,7 @@ it.each([
   expect(server.texts()).toEqual(['last line v0 v1 v2 v3'])
 })
 
-it('goes on in the document where words wait in it, though the server answers with a newer text', async () => {
+it('uses a shared document with unsent text although the server returns a newer version', async () => {
   const { server, documents, page, write } = await openSharedNote()
   await act(() => vi.waitUntil(() => documents.text('n1') === 'last line'))
   documents.isDown = true
@@ -86,7 +86,7 @@ it('goes on in the document where words wait in it, though the server answers wi
   for (const [remote, cached] of answers) {
     await act(async () => applyRevalidated(reopened.actions, () => reopened.state, remote!, cached!))
   }
-  // The older text says so: as the newer version, it would tell the server that others' words were deleted here.
+  // The note keeps the older version: with the newer one, other users' text would look deleted here.
   const asTyped = { content: 'last line, and hal', version: 1 }
   expect(reopened.state.activeNote).toMatchObject(asTyped)
   expect([next.isOfflineDataMode(), reopened.controller.isEditable]).toEqual([false, false])
@@ -102,7 +102,7 @@ it('goes on in the document where words wait in it, though the server answers wi
   expect([next.loadOfflineQueue(), server.texts()]).toEqual([[], ['Others: last line']])
 })
 
-it('keeps unsent words of another window on this device when a version is restored without the live line', async () => {
+it('keeps unsent text of another window when a version is restored without a realtime connection', async () => {
   const { server, documents, write } = await openSharedNote()
   const restoring = await openPage()
   const { openPane } = await import('./testPane')
@@ -130,7 +130,7 @@ it('keeps unsent words of another window on this device when a version is restor
   expect(next.loadOfflineQueue()).toEqual([])
 })
 
-it('goes on in the document at once while a new title still waits for the server', async () => {
+it('joins the shared document at once while a new title is still unsent', async () => {
   const { server, documents, page, write } = await openSharedNote()
   documents.isDown = true
   documents.cutLines()
@@ -149,7 +149,7 @@ it('goes on in the document at once while a new title still waits for the server
   expect(next.loadOfflineQueue().map(({ body }) => body?.content)).toEqual([undefined])
 })
 
-it('knows what the server had under words that were typed right before the page went', async () => {
+it('remembers the merge base of text typed right before the page was closed', async () => {
   const { documents, write } = await openSharedNote()
   documents.isDown = true
   await write(', and mo')
@@ -158,7 +158,7 @@ it('knows what the server had under words that were typed right before the page 
   await vi.waitUntil(async () => (await recallSharedMergeBase('n1')) === 'last line', 500)
 })
 
-it('stays in the document where only the line is blocked, and brings no word as a text, though an answer gets lost', async () => {
+it('stays in the shared document if only the realtime connection is blocked and a response is lost', async () => {
   const { server, documents, page, pane, write } = await openSharedNote()
   server.before = ({ path, body }) => {
     if (!path.endsWith('/yjs/exchange')) return
@@ -182,7 +182,7 @@ it('stays in the document where only the line is blocked, and brings no word as 
   expect(pane.state.activeNote?.content).toBe('last line, and more of it')
 })
 
-it('keeps letters that a server lost when it died, though it had announced a newer version while they were typed', async () => {
+it('keeps text that a crashed server has lost, although it had announced a newer version', async () => {
   const { server, documents, page, pane, realtimeClient, write } = await openSharedNote()
   vi.spyOn(realtimeClient, 'yUpdate').mockReturnValue(true)
   await write(', and more')

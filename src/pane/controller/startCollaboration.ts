@@ -44,33 +44,33 @@ import {
 } from './state'
 
 /*
- * A Markdown note that others may write in at the same moment. It opens like any other, and its text is saved as a whole
- * until the document is here and nothing of the note is on its way. From then on words go by the document alone: the same
- * words on two roads would stand in the note twice.
- */
+* Real-time collaboration on a Markdown note. The note opens normally and is saved as a whole until the shared document is
+* loaded and no save is pending. From then on, text is sent only through the document: sent both ways, it would appear
+* twice.
+*/
 
 const minRetryDelay = 100
 const maxRetryDelay = 2000
 const beginAnewDelay = 1000
 const safeTimeout = 3000
-/** How long typing rests before the note on screen takes over the text, and how long it waits for that. */
+/** The store gets the text after this pause in typing, or after the maximum delay. */
 const takeOverDelay = 600
 const maxTakeOverDelay = 5000
 const quietDelay = 400
-/** Words that a request could take to the server don't wait any longer for a line that never opens. */
+/** How long unsent text waits for the realtime connection before it is sent by a request. */
 const lineTimeout = 20_000
-/** Nor do those of an earlier visit. */
+/** The same for text of an earlier visit. */
 const unseenTimeout = 3000
-/** Where a request had to take them once, they go at pauses. */
+/** The same after a first successful request. */
 const exchangeDelay = 2000
-/** So long nobody writes in a text that may lack words of an earlier visit, though something keeps them from it. */
+/** How long the note stays read-only while unsent text of an earlier visit can't be loaded. */
 const unseenPatience = 10_000
 const unkeptDelay = 2000
 const keepBaseDelay = 1000
-/** What the server has sent on by then belongs to the text. */
+/** Time for the server to relay pending changes of other users. */
 const relayDelay = 500
 
-/** Lets the note take part. The function returned ends it. */
+/** Connects the note to its shared document. Returns a function to disconnect. */
 export function startCollaboration(session: NoteSession): () => void {
   let current: Participation | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -93,7 +93,7 @@ export function startCollaboration(session: NoteSession): () => void {
   }
 }
 
-/** Why words have to go on without the document: 'replaced' by the server's text, which is shown at once. */
+/** Why the note leaves the document. 'line': no realtime connection; 'replaced': the server's text is shown instead. */
 type Reason = Refusal | 'line' | 'replaced'
 
 class Participation implements CollaborationSession {
@@ -111,7 +111,7 @@ class Participation implements CollaborationSession {
   private retryPause = minRetryDelay
   private linePatience = lineTimeout
   private readonly unseenTimer: ReturnType<typeof setTimeout>
-  /** The copy holds words of an earlier visit, which the provider counts only once it has met the server. */
+  /** The local copy has unsent text of an earlier visit. The provider reports it only after the first sync. */
   private hasWaitingWords: boolean
   private readonly stops: (() => void)[]
 
@@ -122,7 +122,7 @@ class Participation implements CollaborationSession {
   ) {
     const { doc } = provider
     this.hasWaitingWords = provider.getStatus() !== 'synced' && hasUnsentSharedText(session.noteId)
-    // Asked at once, the database is open by the time the page has to go in a hurry.
+    // Opens the database early, so that it can be written to when the page closes.
     void recallSharedMergeBase(session.noteId).then((base) => {
       this.hasKeptBase ||= base !== undefined
     })
@@ -140,7 +140,7 @@ class Participation implements CollaborationSession {
           this.learnText()
           if (this.isDirty) this.keepBase()
         }
-        // By now the document holds what the note said when it was read.
+        // The synced document includes the note's text as it was loaded.
         if (status === 'synced') void provider.copy.describe(session.note.version, session.note.title)
         if (status === 'synced' && this.isJoined) void checkVersion(session, 'shared')
         this.tryJoin()
@@ -177,10 +177,9 @@ class Participation implements CollaborationSession {
   }
 
   /**
-   * Words that wait in this browser's copy of the document are nowhere else: whatever the server says, they are gone on with
-   * there. Written beside them, the next ones would bring them along, and they would stand in the note twice. Without the
-   * server, any copy is the document to which the stored note has nothing to add.
-   */
+  * A local copy with unsent text is always used: that text exists nowhere else, and saving the note separately would
+  * duplicate it. Offline, a copy is also used if it is at least as new as the stored note.
+  */
   private isDocumentReady(): boolean {
     const { provider, session } = this
     if (provider.getStatus() === 'synced') return true
@@ -189,7 +188,7 @@ class Participation implements CollaborationSession {
     return !realtimeClient.isOpen() && isOfflineDataMode() && provider.copy.version >= session.note.version
   }
 
-  /** Nothing of the note's text is queued, being saved, in conflict, or asked about. Its title goes by itself. */
+  /** No text of the note is queued, being saved, in conflict or in a draft dialog. Titles are saved separately. */
   private isNoteFree(): boolean {
     const { session } = this
     const { isConverting, isCheckingDraft } = session.flags
@@ -217,17 +216,17 @@ class Participation implements CollaborationSession {
     session.shared = this
     setSharedHere(session.noteId, true)
     session.setFlags({ isShared: true, isReadingCopy: false })
-    // A newer version may have been read meanwhile. This text lacks what was written for it, and must not pass for it.
+    // If a newer version was loaded in the meantime, keep the older number, since the document lacks its changes.
     const { version } = this.provider.copy
     if (!this.isInStep && version < session.note.version) session.put({ ...session.note, version })
     this.takeText()
-    // The document may be newer than the note was when it was read.
+    // The document may be newer than the loaded note.
     if (realtimeClient.isOpen()) void checkVersion(session, 'shared')
   }
 
   private part(): void {
     const { session } = this
-    // The words go on by themselves, and nobody here hears of their arrival.
+    // Unsent text is still delivered, but this session isn't notified.
     const isTold = this.isJoined && session.store.getState().syncStatus === 'saving'
     if (isTold) reportSyncStatus(session, this.isDirty ? 'idle' : 'saved')
     this.isJoined = false
@@ -237,14 +236,14 @@ class Participation implements CollaborationSession {
     session.setFlags({ isShared: false })
   }
 
-  /** Another editor takes its place, if the pane stays. */
+  /** Joins again if the pane mounts another editor. */
   private editorClosed(): void {
     this.takeText()
     this.part()
     if (!this.isOver) this.joinTimer = setTimeout(() => this.tryJoin(), 0)
   }
 
-  // ---- the note on screen follows ----
+  // ---- updating the open note ----
 
   private readonly textChanged = (): void => {
     this.changedSince ??= Date.now()
@@ -268,7 +267,7 @@ class Participation implements CollaborationSession {
     void cacheNoteContent(next)
   }
 
-  /** Of a very long text, its editor has that already. */
+  /** Uses the editor's plain text if possible, since converting a long text is slow. */
   private plainTextOf(content: string): string {
     const snapshot = readSnapshot(this.session)
     if (snapshot?.content === content) return snapshot.contentText
@@ -284,14 +283,14 @@ class Participation implements CollaborationSession {
       return
     }
     if (!this.isInStep) {
-      // Only a request can bring what was written for it.
+      // Offline, the newer text can only be loaded by a request.
       if (!realtimeClient.isOpen()) void this.exchange()
       return
     }
     const serverTitle = title ?? ancestryOf(note.id, note.version)?.base?.titleText ?? note.title
     const shownTitle = showServerTitle(session, { title: serverTitle, version })
     session.put({ ...note, version, updatedAt: updatedAt ?? note.updatedAt, title: shownTitle })
-    // Without letters that are still on their way: a server that lacks them would seem to have deleted them.
+    // Excludes unsent text: otherwise its absence on the server would look like a deletion.
     const content = provider.readStoredText() ?? provider.text.toString()
     rememberServerText({ id: note.id, version, title: serverTitle, content })
     this.learnText()
@@ -301,7 +300,7 @@ class Participation implements CollaborationSession {
 
   makeWay(): void {
     if (realtimeClient.isOpen()) return
-    // At once, whatever is still to be read: the text that comes now must not meet the document's.
+    // Leave synchronously, so that the new text isn't merged with the document.
     if (this.isJoined && !this.isDirty) {
       this.session.editor?.leaveText?.()
       this.part()
@@ -313,14 +312,14 @@ class Participation implements CollaborationSession {
     if (!realtimeClient.isOpen() && this.isDirty) await this.exchange()
   }
 
-  /** The server has this text, or is about to: should a whole save come later, it goes on from there. */
+  /** Remembers this text as sent. A later save of the whole note is based on it. */
   private learnText(): void {
     const { noteId, note } = this.session
     if (this.isJoined)
       rememberOwnText(noteId, note.version, { title: note.title, content: this.provider.text.toString() })
   }
 
-  // ---- what the writer is told ----
+  // ---- sync status ----
 
   get isDirty(): boolean {
     return this.hasWaitingWords || this.provider.getDurabilityState().dirty
@@ -378,7 +377,7 @@ class Participation implements CollaborationSession {
     this.exchangeLater()
   }
 
-  /** Most words are with the server before it would matter. */
+  /** Stores the merge base of unsent text. Delayed, since most text is confirmed sooner. */
   private keepBase(): void {
     const content = this.provider.readStoredText()
     if (this.isOver || !this.isJoined || content === null) return
@@ -386,7 +385,7 @@ class Participation implements CollaborationSession {
     void keepSharedMergeBase(this.session.noteId, content)
   }
 
-  /** The last words may have been typed right before, and wait until the page is there again. */
+  /** Text typed right before the page closes stays unsent until the next visit, so its merge base is needed. */
   private readonly pageLeaves = (): void => {
     if (this.isDirty && !this.hasKeptBase) this.keepBase()
   }
@@ -398,13 +397,13 @@ class Participation implements CollaborationSession {
     }, patience)
   }
 
-  /** Some networks let everything through but the line that the document needs: a request brings both up to date. */
+  /** Syncs the document by a request, for networks that block the realtime connection. */
   private async exchange(): Promise<void> {
     const { provider } = this
     clearTimeout(this.lineTimer)
     this.lineTimer = undefined
     try {
-      // What closed windows have left there goes along.
+      // Includes unsent text of closed windows.
       if (provider.hasUnread) await provider.takeUnread({ isLast: true })
       const server = await provider.exchange()
       if (this.isOver || this.isLeaving) return
@@ -418,7 +417,7 @@ class Participation implements CollaborationSession {
 
   // ---- leaving ----
 
-  /** The document takes no more words: those it lacks go the way of every save. */
+  /** Leaves the document. Unsent text is saved as a whole note instead. */
   private async leave(reason: Reason): Promise<void> {
     if (this.isOver || this.isLeaving) return
     this.isLeaving = true
@@ -430,14 +429,14 @@ class Participation implements CollaborationSession {
     })
     try {
       if (reason === 'other_format') await waitForImeComposition(session.noteId)
-      // The note may be out of reach only while notes are switched off: its words go on from there later.
+      // 'not_found' may only mean that notes are disabled: unsent text needs its merge base later.
       if (reason === 'other_format' || reason === 'not_found') this.learnStoredText()
-      // The copy ends with this text: what closed windows have left there has to be in it.
+      // The copy is deleted afterwards, so include unsent text of closed windows.
       if (provider.hasUnread) await provider.takeUnread({ isLast: true })
       if (this.isJoined) await this.leaveWithText(reason)
       else if (this.isDirty) {
         const isQueued = await fallBackToFullSave(provider, { isOfEarlierVisit: true })
-        // Beside what was written here meanwhile, they are a text of their own, and the queue's task.
+        // If the note was edited here in the meantime, the queue merges the text instead.
         const isFree = !this.isOver && !this.isWrittenOn
         if (isQueued && reason === 'line' && isFree) showUnsentText(session, { mayBeShown: true })
       } else await provider.discard()
@@ -451,7 +450,7 @@ class Participation implements CollaborationSession {
     else void checkVersion(session, 'left')
   }
 
-  /** Only what is here beyond it has yet to arrive. Of words typed without a pause, the page knows that by nothing else. */
+  /** Remembers the text confirmed by the server, so that only the rest counts as unsent. */
   private learnStoredText(): void {
     const { id, version, title } = this.session.note
     const content = this.provider.readStoredText()
@@ -463,7 +462,7 @@ class Participation implements CollaborationSession {
     return this.session.turn > 0 || readUncommittedText(this.session) !== null
   }
 
-  /** The server's note says what the document says, but for what was typed since. */
+  /** The server's note equals the document, except for text typed since. */
   private takeExchanged(server: Note): void {
     const { session, provider } = this
     this.hasWaitingWords = false
@@ -480,7 +479,7 @@ class Participation implements CollaborationSession {
     this.showDurability(provider.getDurabilityState())
   }
 
-  /** The pane has written without the document so far. */
+  /** Shows the server's note in a pane that hasn't joined the document yet. */
   private showExchanged(server: Note): void {
     if (this.isWrittenOn) void checkVersion(this.session, 'exchange')
     else if (server.version > this.session.note.version) showServerNote(this.session, server)
@@ -491,13 +490,13 @@ class Participation implements CollaborationSession {
     const { session, provider } = this
     const { noteId } = session
     if (reason === 'too_large' && this.isDirty) {
-      // Everything before the words in question has been stored, and raised the version.
+      // The server has stored everything before the rejected change, which increased the version.
       const server = await readNoteFromServer(noteId).catch(() => null)
       await wait(relayDelay)
       if (server) this.takeVersion(server)
     }
     if (!this.isJoined) return
-    // What others wrote last is no unsaved text of this page.
+    // Include the latest changes of other users before saving.
     this.takeText()
     const content = provider.text.toString()
     const hasWords = this.isDirty
@@ -505,8 +504,8 @@ class Participation implements CollaborationSession {
     this.part()
     if (!hasWords) return provider.discard()
     if (reason === 'other_history') {
-      // The server has another text, as after the return of a backup: this one must not take its place, whatever version
-      // the page has heard of, and however well it knows that text.
+      // The server's text was replaced, for example by restoring a backup. Use an older version without a merge base,
+      // so that saving this text causes a conflict instead of overwriting the server's.
       const version = session.note.version - 1
       rememberAncestry(noteId, version, { passed: [] })
       session.put({ ...session.note, version })
@@ -514,7 +513,7 @@ class Participation implements CollaborationSession {
     const { title } = session.note
     const contentText = this.plainTextOf(content)
     const saving = saveUpdate(session, { title, content, contentText, _noteId: noteId })
-    // Its draft is stored by now. From the copy, the same words could come a second time.
+    // The text is in a draft by now. Delete the copy, or it could be merged a second time.
     if (!isMemoryOnly(noteId, session.unsaved)) await provider.discard()
     else if (await saving) await provider.discard()
   }
@@ -541,5 +540,5 @@ class Participation implements CollaborationSession {
   }
 }
 
-/** Refused for what was sent, not for who sent it: with a fresh copy the note can be shared again. */
+/** The document can be joined again with a fresh copy, unless access or the format was the reason. */
 const beginsAnew = (reason: Reason) => !['forbidden', 'not_found', 'other_format'].includes(reason)

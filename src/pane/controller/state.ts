@@ -9,9 +9,9 @@ import { getEditorKind, getEditorModeForKind, paneKeyOf } from '../editorMode'
 import { carryCaret } from './caret'
 
 /*
- * What this page knows about a note that it shows, or has left with text on its way. It outlives the pane: a save may
- * be answered, or fail, long after the writer has moved on.
- */
+* The state of a note that is open or still being saved. A session outlives its pane, since a save may finish or fail long
+* after the user has opened another note.
+*/
 
 export interface StoreAccess {
   getState(): AppState
@@ -24,51 +24,51 @@ export interface NoteText {
   contentText: string
 }
 
-/** What somebody typed and the server has not confirmed. */
+/** Typed text that the server has not confirmed. */
 export interface UnsavedText extends NoteText {
-  /** Only the title was typed. */
+  /** Only the title was changed. */
   isTitleAlone: boolean
-  /** The offline queue has it, and sends it by itself. */
+  /** The text is in the offline queue, which sends it. */
   isQueued: boolean
-  /** The server's version that it was written against. */
+  /** The server's version that the text is based on. */
   baseVersion: number
   contentFormat: Note['contentFormat']
 }
 
-/** The part of a note's text that a document shared with others plays. */
+/** The shared real-time document of a note, as its session sees it. */
 export interface CollaborationSession {
-  /** Something typed here is not known to be on the server. */
+  /** Some typed text isn't confirmed by the server. */
   readonly isDirty: boolean
-  /** And is about to get there. */
+  /** Unconfirmed text is being sent. */
   readonly isOnItsWay: boolean
-  /** All of it would outlive this page. */
+  /** All text is stored and would survive closing the page. */
   readonly isKept: boolean
-  /** The document has met the server's. Until then, the server's version may be that of another text. */
+  /** The document is synced with the server. Until then, the server's version may belong to a different text. */
   readonly isInStep: boolean
-  /** Brings the note on screen up to the document. */
+  /** Copies the document's text to the open note. */
   takeText(): void
-  /** The server has told of a newer version, whose text is here already. */
+  /** Applies a newer version number from the server; the document already has its text. */
   takeVersion(listed: Partial<Note>): void
-  /** The note takes over a text from the server. Without a line the document would never hear of it, and write over it. */
+  /** Call before showing the server's text. Offline, leaves the document, which would overwrite that text. */
   makeWay(): void
-  /** Without the live line, the words go by a request, and now. */
+  /** Sends unsent text by a request if there is no realtime connection. */
   sendWords(): Promise<void>
 }
 
 interface PaneFlags {
   isConverting: boolean
-  /** A draft is compared with the server's copy, or the user is asked about it. */
+  /** A draft is being compared with the server's copy, or the user is being asked about it. */
   isCheckingDraft: boolean
   /**
-   * Words of an earlier visit are about to come into a text that nobody has seen yet: it isn't drawn before. Whoever saw it
-   * without them would click, and type, where they are to stand.
-   */
+  * Hides a note that was just opened while unsent text is merged into it, so that clicks don't land at positions that are
+  * about to shift.
+  */
   isHeldBack: boolean
   isTextUnkept: boolean
   isSaving: boolean
-  /** Others may write in the text at the same moment. */
+  /** The text is edited in a shared real-time document. */
   isShared: boolean
-  /** Words of an earlier visit wait on this device, and are about to be shown. */
+  /** Unsent text of an earlier visit is being loaded from this device. */
   isReadingCopy: boolean
 }
 
@@ -82,35 +82,35 @@ export const noFlags: PaneFlags = {
   isReadingCopy: false,
 }
 
-/** A text that lacks something is better than none. */
+/** Maximum time in ms to hide a note while unsent text is merged. */
 const patience = 2000
 
 const sessions = new Map<string, NoteSession>()
 
 export class NoteSession {
   unsaved: UnsavedText | null = null
-  /** Counts what editors handed over. */
+  /** Increases with each update from an editor. */
   turn = 0
-  /** Saves that the server has not answered. */
+  /** Number of save requests without a response. */
   unanswered = 0
   failures = 0
   lastFailureToast: number | undefined
   retryTimer: ReturnType<typeof setTimeout> | undefined
-  /** The server has a newer version, told while a save was under way. */
+  /** A newer version was announced during a save. */
   hasHeldNotice = false
   isFetching = false
-  /** The server has a newer version, which could not be read so far. */
+  /** The server has a newer version that could not be loaded yet. */
   isBehind = false
-  /** Questions after the server's version. */
+  /** Retries of the version check. */
   readonly looks = createRetryBackoff()
   flags = noFlags
-  /** Of a title that was handed over while it was being typed, just when others came with the very same word. */
+  /** An unfinished word in a submitted title that another user has added to the title, too. */
   halfWord: HalfWord | null = null
-  /** Where it is there, a title that comes without a text is put here, and goes no further. */
+  /** If set, collects updates that contain only a title instead of saving them. */
   titles: EditorUpdate[] | null = null
-  /** While it is there, the text goes by it alone: no draft, no queue, no save. */
+  /** If set, text is sent only through the shared document: no drafts, queue or saves. */
   shared: CollaborationSession | null = null
-  /** The note has just been opened, and none of its text has been on the screen. */
+  /** The note was just opened and its text has not been visible yet. */
   private isUnseen = false
   private editorOf: (() => EditorHandle | null) | null = null
   private readonly listeners = new Set<() => void>()
@@ -126,7 +126,7 @@ export class NoteSession {
     return this.lastSeen.id
   }
 
-  /** Notes change places while they are written in: it is looked up each time. */
+  /** Looked up each time, since a note can move between panes while it is edited. */
   private get place(): NotePlace | undefined {
     return findPlace(this.store.getState(), this.noteId)
   }
@@ -135,18 +135,18 @@ export class NoteSession {
     return this.place !== undefined
   }
 
-  /** In the main editor, whose note other screens follow. */
+  /** The note is in the main editor. */
   get isMain(): boolean {
     return this.place === mainPlace
   }
 
-  /** The note on screen, or as this page last saw it. */
+  /** The open note, or its last known state. */
   get note(): Note {
     this.lastSeen = this.place?.read(this.store.getState()) ?? this.lastSeen
     return this.lastSeen
   }
 
-  /** Never touches another note on screen. */
+  /** Updates the note in its pane, if it is open. Never changes other notes. */
   put(note: Note): void {
     const { place } = this
     const writeOn = place && paneKeyOf(note) !== paneKeyOf(this.note) ? carryCaret(this) : undefined
@@ -155,7 +155,7 @@ export class NoteSession {
     writeOn?.()
   }
 
-  /** The pane is there; the function returned takes it away. */
+  /** Call when the pane is mounted. Returns a function to call when it is unmounted. */
   attach(editorOf: () => EditorHandle | null): () => void {
     sessions.set(this.noteId, this)
     this.editorOf = editorOf
@@ -195,7 +195,7 @@ export class NoteSession {
     })
   }
 
-  /** As it is by now. */
+  /** Shows the text even if unsent text isn't merged yet. */
   show(): void {
     this.isUnseen = false
     this.setFlags({})
@@ -208,7 +208,7 @@ export class NoteSession {
     }
   }
 
-  /** Calls the listener with each change made on this page. */
+  /** Calls the listener after each change made on this page. */
   readonly onEdit = (listener: () => void): (() => void) => {
     this.editListeners.add(listener)
     return () => {
@@ -254,17 +254,17 @@ export function openSession(note: Note, store: StoreAccess): NoteSession {
   return session
 }
 
-/** Late words of an editor that is gone belong to the session that its note has by now. */
+/** The note's current session: an unmounted editor may still submit text to an old one. */
 export const currentSession = (session: NoteSession) => sessions.get(session.noteId) ?? session
 
 export const allSessions = () => [...sessions.values()]
 
-/** The status belongs to the page: while anything is on its way, or waits in the other pane, it says so. */
+/** Sets the sync status of the page, which also covers saves and unsaved text in the other pane. */
 export function reportSyncStatus(session: NoteSession, status: SyncStatus): void {
   const { store } = session
   const others = allSessions().filter((other) => other !== session)
   const waiting = others.find((other) => other.isAttached && other.unsaved)?.unsaved
-  // Two saves may end in the same moment: an answer that has come counts, also while it is being taken in.
+  // Checks for missing responses, not `isSaving`: two saves may finish at the same time.
   const isBusy = others.some((other) => other.unanswered > 0)
   if (!isBusy) {
     store.actions.setSyncStatus(status === 'saved' && waiting ? (waiting.isQueued ? 'queued' : 'error') : status)
@@ -288,9 +288,9 @@ export function readSnapshot(session: NoteSession): EditorSnapshot | null {
 }
 
 /**
- * What a flushed editor holds beyond the note: a title that an input method isn't done with, text on its way to the server
- * by blocks. Rich text can't be compared, since editors write the same document in more than one way: its editor says so.
- */
+* Returns text that the editor still holds after a flush, such as a title during IME composition or Markdown being saved
+* by blocks. Rich text can't be compared, since the same document has several serializations, so its editor is asked.
+*/
 export function readUncommittedText(session: NoteSession): (NoteText & { isTitleAlone?: true }) | null {
   const { note } = session
   const snapshot = readSnapshot(session)
@@ -301,12 +301,12 @@ export function readUncommittedText(session: NoteSession): (NoteText & { isTitle
   return { title, content, contentText }
 }
 
-/** Of a flushed editor, too. */
+/** Whether the editor's text equals the note's. Call after flushing the editor. */
 export function isTextOfNote({ note, editor }: NoteSession, content: string | undefined): boolean {
   return getEditorKind(note) === 'markdown' ? content === normalizeLineEndings(note.content) : !editor?.holdsText?.()
 }
 
-/** Neither on the server nor on this device. */
+/** The text is stored neither on the server nor on this device. */
 export function isMemoryOnly(noteId: string, text: (NoteText & Partial<UnsavedText>) | null): boolean {
   if (!text || text.isQueued) return false
   const { title, content, isTitleAlone } = text

@@ -5,7 +5,7 @@ import { personalWorkspace } from '@/api/session'
 import { showFields } from './remote'
 import type { NoteSession } from './state'
 
-/** Tags that others give the note on screen, take from it, rename or colour. */
+/** Updates the open note's tags when they are changed elsewhere. */
 export function followTags(session: NoteSession): () => void {
   async function read(): Promise<boolean> {
     try {

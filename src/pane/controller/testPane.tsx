@@ -19,9 +19,9 @@ import { paneKeyOf } from '../editorMode'
 import { type NoteController, useNoteController } from '.'
 
 /*
- * For tests: the pane with an editor that follows the contract of the rich-text one, driven by hand. Import it after
- * `openPage`, so that it belongs to that page.
- */
+* For tests: a pane with a fake editor that follows the contract of the rich-text editor. Import it after `openPage`, so
+* that it belongs to that page.
+*/
 
 class TestEditor implements EditorHandle {
   private isPending = false
@@ -31,7 +31,7 @@ class TestEditor implements EditorHandle {
   private readonly typedTitle: TitleDraft
   content: string
   title: string
-  /** Set where the text goes by a document that others write in, too. */
+  /** Set if the text is edited in a shared document. */
   joinText?: EditorHandle['joinText']
 
   constructor(
@@ -51,7 +51,7 @@ class TestEditor implements EditorHandle {
     this.isPending = true
   }
 
-  /** A moment after the last key. */
+  /** Simulates a pause in typing, after which the editor submits its text. */
   pause(): Promise<boolean> {
     this.isPending = false
     this.lastEmitted = this.content
@@ -108,13 +108,13 @@ interface Shown {
   editor: TestEditor
 }
 
-/** The open pane, always as of now. */
+/** The open pane. Properties return the current state. */
 export interface TestPane extends Shown {
-  /** What stands beside it. */
+  /** The second pane. */
   beside: Shown
   actions: AppActions
   state: ReturnType<ReturnType<typeof useAppSnapshot>>
-  /** As the note list does it. */
+  /** Opens a note like the note list does. */
   open(note: Note | null): Promise<void>
   type(content: string): Promise<boolean>
   settled(): Promise<void>

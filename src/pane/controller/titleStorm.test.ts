@@ -6,15 +6,15 @@ import { TestDocuments } from '@/offline/shared/testDocuments'
 import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer, untilPagesRest } from '@/offline/testBench'
 
 /*
- * Several people add words to the title of one note, while the line, the server and the browser do what they like. Once all
- * is quiet, each word stands there once, in its writer's order, and nobody was asked about any.
- */
+* Several users add words to a note's title while the connection, the server and the browser fail at random. In the end,
+* the title has each word once, in its author's order, and no user was asked to resolve a conflict.
+*/
 
 const title = 'Title'
 
 type Listening = Parameters<typeof window.addEventListener>
 
-/** All pages of a test share one window: one that is gone must hear nothing more. */
+/** All pages of a test share one window, so a closed page must not receive events. */
 const listening: Listening[] = []
 function endPage(): void {
   cleanup()
@@ -29,7 +29,7 @@ async function openWindow() {
   const pane = await openPane(await page.api.getNote('n1'))
   pane.editor.joinText = () => true
   realtimeClient.connect()
-  /** As the list and the tree do it. */
+  /** Renames the note like the list and the tree do. */
   const rename = async (word: string) => {
     const note = await page.api.getNote('n1')
     await renameNote({ app: pane.actions, getState: () => pane.state }, note, `${note.title} ${word}`)
@@ -59,7 +59,7 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
       return openWindow()
     })
   }
-  /** The last word may be left half, and finished later: by then its beginning may have arrived, with or without an answer. */
+  /** The last word may be finished later, when its beginning may be saved already, with or without a response. */
   const finish = () => {
     const { editor, controller } = shown.pane
     const begun = words.own?.at(-1)
@@ -88,7 +88,7 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
       },
       pause: () => shown.pane.settled(),
       [`named in the list, list${step}`]: async () => {
-        // Who has half a title in the field has left it by then.
+        // An unfinished title has been submitted by then.
         shown.pane.editor.flushSave()
         await shown.pane.settled()
         await act(() => shown.rename(`list${step}.`))
@@ -149,7 +149,7 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
   server.isDown = false
   server.losesNextAnswer = false
   const isQuiet = () => shown.pane.editor.title === server.notes.get('n1')?.title
-  // What the queue has brought is looked for two seconds later.
+  // The pane checks for queued text two seconds after it was delivered.
   for (let round = 0; round < 4 || (round < 30 && !isQuiet()); round += 1) {
     shown.pane.editor.flushSave()
     await shown.pane.settled()
@@ -181,7 +181,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-it.each(stormSeeds(4))('storm %i over a title keeps every word, once', async (seed) => {
+it.each(stormSeeds(4))('keeps every word of a title exactly once under random failures (seed %i)', async (seed) => {
   for (const method of ['warn', 'error', 'info'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('indexedDB', new IDBFactory())
   localStorage.clear()

@@ -4,9 +4,9 @@ import type { Note } from '@/api/records'
 import { closeAllPages, openPage, signIn, TestServer } from '@/offline/testBench'
 
 /*
- * Two notes side by side, written in while they change places, make room for others, and the server comes and goes. Once
- * all is quiet, every word is on the server.
- */
+* Two notes side by side are edited while they swap panes, other notes are opened and the server fails at times. In the end,
+* every word is on the server.
+*/
 
 let server: TestServer
 
@@ -34,7 +34,7 @@ function dice(seed: number) {
 const ids = ['n1', 'n2', 'n3']
 
 it.each([2, 4, 7, 11])(
-  'loses no word in weather %i',
+  'saves every word under random failures (seed %i)',
   async (seed) => {
     const roll = dice(seed)
     for (const id of ids) server.add({ id, content: id, contentFormat: 'tiptap-json' })

@@ -5,12 +5,12 @@ import type { BufferedTyping } from './deliverBufferedTyping'
 import type { Caret, TitleCaret } from './readCaret'
 
 /*
- * What somebody types while their note has no editor lies on this device until one is there. Whoever leaves the note
- * before that, or the page, finds it in the note all the same.
- */
+* Stores text on this device that is typed while the note's editor is being replaced. If the user leaves the note or the
+* page before the new editor is ready, the text is still added to the note.
+*/
 
 const shelf = openUnsentStore<BufferedTyping>('keys')
-/** Those for which an editor is still awaited here. */
+/** Ids of records that this page is still waiting to insert into an editor. */
 const awaited = new Set<string>()
 const loadBringing = loadOnce(() => import('./deliverBufferedTyping'))
 
@@ -21,7 +21,7 @@ function bring(): void {
     loadBringing().then(({ deliverBufferedTyping }) => deliverBufferedTyping(shelf, listLeft), console.error)
 }
 
-/** What nobody looks after any more. */
+/** Orphaned records: no open page is waiting to insert them. */
 function listLeft(): UnsentRecord<BufferedTyping>[] {
   return shelf.list().filter(({ id, page }) => (page === pageId ? !awaited.has(id) : !isOtherPageOpen(page)))
 }
@@ -31,7 +31,7 @@ export function openTypingBuffer(noteId: string, caret: Caret | TitleCaret) {
   awaited.add(id)
   return {
     keep: (typed: string) => void (typed ? shelf.keep(id, { noteId, caret, typed }) : shelf.drop(id)),
-    /** The editor has them. */
+    /** Call when the editor has received the text. */
     drop: () => shelf.drop(id),
     end: () => {
       awaited.delete(id)

@@ -4,9 +4,9 @@ import { hasUnsentSharedText } from '@/offline'
 import type { NoteSession } from './state'
 
 /**
- * Binds a Markdown note to the document that others write in, too, for as long as `isEnabled`. Its code comes on first use,
- * and is asked for until it is here: the server may be away just then.
- */
+* Connects a Markdown note to its shared real-time document while `isEnabled`. The code is loaded on first use, with
+* retries in case the server is unreachable.
+*/
 export function useYjsProvider(session: NoteSession | null, isEnabled: boolean, isWritable: boolean): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: with another right, the server is asked anew
   useLayoutEffect(() => {
@@ -24,7 +24,7 @@ export function useYjsProvider(session: NoteSession | null, isEnabled: boolean, 
           if (isCurrent) tries.tryLater(begin)
         },
       )
-    // Nobody writes in the note before the words of an earlier visit stand in it. Only this code can read them.
+    // The note stays read-only until unsent text of an earlier visit is merged, which only this code can read.
     session.setFlags({ isReadingCopy: hasUnsentSharedText(session.noteId) })
     void begin()
     return () => {
