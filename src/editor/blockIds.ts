@@ -97,8 +97,8 @@ function findFollowed({ $head, empty }: Selection, known: Followed | null): Foll
 }
 
 /**
- * New ids by position: for blocks without one, and for one of two with the same id. The block with the original text keeps
- * the id: Enter at the start of a paragraph adds an empty one above, and others may be editing the paragraph.
+ * New ids by position: for blocks without one, and for one of two with the same id. The block with the original text
+ * keeps the id: Enter at the start of a paragraph adds an empty one above, and others may be editing the paragraph.
  */
 function findMissingIds(
   document: Node,

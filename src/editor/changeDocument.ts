@@ -8,8 +8,8 @@ import { renumberFootnotes } from './renumberFootnotes'
 import { splitOrJoinParagraph } from './splitOrJoinParagraph'
 
 /**
- * Applies a remote version of the document as a minimal diff, by blocks and by words within a block. Unchanged text isn't
- * touched, so that caret, scroll position and undo history stay valid. The change itself can't be undone.
+ * Applies a remote version of the document as a minimal diff, by blocks and by words within a block. Unchanged text
+ * isn't touched, so that caret, scroll position and undo history stay valid. The change itself can't be undone.
  */
 export function changeDocument(state: EditorState, next: Node): Transaction {
   const transaction = createDiffTransaction(state, next)

@@ -15,7 +15,9 @@ type Replacement = ReplaceStep | ReplaceAroundStep
 
 export const isReplacement = (step: unknown) => step instanceof ReplaceStep || step instanceof ReplaceAroundStep
 
-/** Replacements in one document, from its start to its end: one, until words of others stand between what it has put in. */
+/**
+ * Replacements in one document, from its start to its end: one, until words of others stand between what it has put in.
+ */
 export class CollaborativeUndoStep extends Step {
   constructor(
     protected parts: readonly Replacement[],

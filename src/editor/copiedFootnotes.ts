@@ -9,8 +9,8 @@ import { embedPictures } from './copiedPictures'
 import { numberPassage } from './renumberFootnotes'
 
 /*
- * Copied footnote references include the text of their footnote, which is at the end of the note and so isn't part of the
- * selection. In another note, the same identifier may belong to another footnote, or to none.
+ * Copied footnote references include the text of their footnote, which is at the end of the note and so isn't part of
+ * the selection. In another note, the same identifier may belong to another footnote, or to none.
  */
 
 const written = 'data-footnote-content'

@@ -8,8 +8,8 @@ import { normalizeImageRotation, parseBooleanAttr } from '@/content/schema/image
 import { treatAsNear } from './nodes/images/whenNear'
 
 /*
- * Other programs can't load images from our server, so images are copied with their data, as displayed. Each also has its
- * original HTML in an attribute: pasted into a note of the same server, it refers to the stored file again.
+ * Other programs can't load images from our server, so images are copied with their data, as displayed. Each also has
+ * its original HTML in an attribute: pasted into a note of the same server, it refers to the stored file again.
  */
 
 const stored = 'data-stored-picture'

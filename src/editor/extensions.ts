@@ -47,8 +47,8 @@ const starterKit = StarterKit.extend({
 })
 
 /**
- * All extensions of the visible editor. The order matters: if two handle the same key or input rule, Tiptap calls the one
- * with the higher `priority` first, then the later one in this list. Nodes and marks have the same names as in the
+ * All extensions of the visible editor. The order matters: if two handle the same key or input rule, Tiptap calls the
+ * one with the higher `priority` first, then the later one in this list. Nodes and marks have the same names as in the
  * headless schema in `content/`.
  */
 export function editorExtensions(session: EditorSession): Extensions {

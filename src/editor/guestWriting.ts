@@ -22,8 +22,8 @@ const names = new Set<string>([
 export const needsAccount = (name: string) => names.has(name)
 
 /**
- * Whether a command menu shows the command. Notes of other users offer no links to the user's own journals, which others
- * can't open; inserting the time is still possible.
+ * Whether a command menu shows the command. Notes of other users offer no links to the user's own journals, which
+ * others can't open; inserting the time is still possible.
  */
 export function isCommandOffered(id: string, isGuest: boolean | undefined, isElsewhere: boolean): boolean {
   if (isGuest) return !needsAccount(id)

@@ -5,8 +5,8 @@ import { placeCaretBehind } from '@/content/schema/typedBlock'
 import { numberPassage } from './renumberFootnotes'
 
 /**
- * The position of a later insertion, such as an upload or an answer of the assistant. It is mapped through every change of
- * the document, and becomes invalid when the editor shows another note.
+ * The position of a later insertion, such as an upload or an answer of the assistant. It is mapped through every change
+ * of the document, and becomes invalid when the editor shows another note.
  */
 export interface InsertAnchor {
   readonly noteId: string
@@ -129,7 +129,9 @@ function isStillAt(selection: Selection, from: number, to: number): boolean {
   return selection.from === from && selection.to === to
 }
 
-/** Focuses the text with the new caret: after a dialog, the browser would restore the caret from before the insertion. */
+/**
+ * Focuses the text with the new caret: after a dialog, the browser would restore the caret from before the insertion.
+ */
 function showCaret(view: EditorView): void {
   if (document.activeElement === document.body) view.focus()
   else if (!view.hasFocus()) view.dom.addEventListener('focus', () => view.focus(), { once: true })

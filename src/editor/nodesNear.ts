@@ -3,8 +3,8 @@ import type { Node } from '@tiptap/pm/model'
 type Visit = Parameters<Node['nodesBetween']>[2]
 
 /**
- * A faster `nodesBetween` for ranges within one top-level block, such as after a key press: it uses ProseMirror's cache of
- * resolved positions instead of iterating over all blocks before the range.
+ * A faster `nodesBetween` for ranges within one top-level block, such as after a key press: it uses ProseMirror's cache
+ * of resolved positions instead of iterating over all blocks before the range.
  */
 export function nodesNear(document: Node, from: number, to: number, visit: Visit): void {
   const place = document.resolve(from)

@@ -80,8 +80,8 @@ export class NoteSaver {
   private sent: Waiting | null = null
   private wholeSaves = 0
   /**
-   * The next save goes to the pane, as a whole note: the server refused a patch, or the pane still has older text that it
-   * would send over the patch later.
+   * The next save goes to the pane, as a whole note: the server refused a patch, or the pane still has older text that
+   * it would send over the patch later.
    */
   private isRefused = false
   /** After the last patch, the server still lacks a part of the text. */
@@ -149,7 +149,10 @@ export class NoteSaver {
     if (!this.sent) this.sendNext()
   }
 
-  /** Merges the update into the waiting one: a new title keeps waiting text, and the title's merge base stays the older one. */
+  /**
+   * Merges the update into the waiting one: a new title keeps waiting text, and the title's merge base stays the older
+   * one.
+   */
   private wait({ update, settle }: Waiting): void {
     const older = this.waiting?.update
     this.waiting = {
@@ -310,7 +313,9 @@ export class NoteSaver {
     return stored
   }
 
-  /** Updates the displayed note with the server's response. `sentAt` is null while the server lacks a part of the text. */
+  /**
+   * Updates the displayed note with the server's response. `sentAt` is null while the server lacks a part of the text.
+   */
   private show(answer: BlockPatchResult, sentAt: number | null, saveGeneration?: number): void {
     const active = this.host?.getActiveNote()
     const isActive = active?.id === this.noteId

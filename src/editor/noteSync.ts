@@ -45,8 +45,8 @@ const saveDelay = 500
 const earlierKept = 8
 
 /**
- * Synchronises an editor with its note. Edits are emitted as updates (see `SaveScheduler`), at the latest when another note
- * is shown. Changes of the note are merged into the editor, unless they are its own updates coming back.
+ * Synchronises an editor with its note. Edits are emitted as updates (see `SaveScheduler`), at the latest when another
+ * note is shown. Changes of the note are merged into the editor, unless they are its own updates coming back.
  */
 export class NoteSync {
   /** Pending while the document has changes that were not emitted yet. */
@@ -246,8 +246,8 @@ export class NoteSync {
   }
 
   /**
-   * Merges a new version of the document, and keeps blocks with unsaved edits. Returns false if one of those was changed
-   * remotely, too, or has an IME composition; the next save then names the older version as its merge base.
+   * Merges a new version of the document, and keeps blocks with unsaved edits. Returns false if one of those was
+   * changed remotely, too, or has an IME composition; the next save then names the older version as its merge base.
    */
   private takeDocument(document: Node): boolean {
     const { state, view } = this.options.editor

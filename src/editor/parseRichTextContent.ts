@@ -7,8 +7,8 @@ import { tiptapSchemaRepair } from '@/content/schemaRepair'
 import { paragraphsOf } from './plainText'
 
 /**
- * Parses a stored text into an editor document. Never throws: text that can't be parsed is shown as plain text, because an
- * empty document would overwrite it on the next save.
+ * Parses a stored text into an editor document. Never throws: text that can't be parsed is shown as plain text, because
+ * an empty document would overwrite it on the next save.
  */
 export function parseRichTextContent(content: string | null | undefined, schema: Schema): Node {
   const text = content ?? ''

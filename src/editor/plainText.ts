@@ -19,8 +19,8 @@ export function getCachedPlainText(fragment: Fragment): string {
 }
 
 /**
- * Parses HTML to an open slice: when inserted, its first and last blocks are merged with the text around the caret. Tables
- * and multi-line code blocks stay separate.
+ * Parses HTML to an open slice: when inserted, its first and last blocks are merged with the text around the caret.
+ * Tables and multi-line code blocks stay separate.
  */
 export function parseOpenSlice(schema: Schema, html: HTMLElement, options?: ParseOptions): Slice {
   const parsed = DOMParser.fromSchema(schema).parseSlice(html, options)

@@ -7,8 +7,9 @@ import { mergeBlock } from '@/content/mergeBlock'
 import { findFormerId, keepCut } from './cutLines'
 
 /*
- * If a user deletes a block that another user is editing, merging restores it with the other user's changes. Undoing the
- * deletion would then insert the old block a second time. This removes such duplicates, which have the same block id.
+ * If a user deletes a block that another user is editing, merging restores it with the other user's changes. Undoing
+ * the deletion would then insert the old block a second time. This removes such duplicates, which have the same block
+ * id.
  */
 
 interface Place {

@@ -8,8 +8,9 @@ import { insertedText } from './keyboard/typeAfterSelectedNode'
 import { findCaretAfterSplitOrJoin } from './splitOrJoinParagraph'
 
 /*
- * Another user may remove the paragraph that contains the caret, usually to paste it elsewhere. The caret then stays between
- * the adjacent blocks, and returns to the paragraph when that is inserted again. Text typed before starts a new paragraph.
+ * Another user may remove the paragraph that contains the caret, usually to paste it elsewhere. The caret then stays
+ * between the adjacent blocks, and returns to the paragraph when that is inserted again. Text typed before starts a new
+ * paragraph.
  */
 
 /** A position in the text of a block. */

@@ -3,8 +3,8 @@ import { Selection, type Transaction } from '@tiptap/pm/state'
 import { canSplit } from '@tiptap/pm/transform'
 
 /*
- * Handles remote changes that split the paragraph with the caret or join it with the one above. The caret keeps its position
- * in the text, and typing there can still be undone.
+ * Handles remote changes that split the paragraph with the caret or join it with the one above. The caret keeps its
+ * position in the text, and typing there can still be undone.
  */
 
 interface Line {

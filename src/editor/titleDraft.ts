@@ -53,8 +53,8 @@ export function mapTextOffset(text: string, at: number, next: string): number {
 }
 
 /**
- * The edited title of a note. Remote changes of the title are merged into the field while the user types. Every title is
- * sent with its merge base, so that it doesn't overwrite newer changes.
+ * The edited title of a note. Remote changes of the title are merged into the field while the user types. Every title
+ * is sent with its merge base, so that it doesn't overwrite newer changes.
  */
 export class TitleDraft {
   /** Merge base of the field: the note's title, or the title emitted last. */
@@ -113,7 +113,9 @@ export class TitleDraft {
     return { title: text, _baseTitle: base }
   }
 
-  /** Returns a changed title with its merge base; null if unchanged. An empty title counts only when the field was left. */
+  /**
+   * Returns a changed title with its merge base; null if unchanged. An empty title counts only when the field was left.
+   */
   takeTyped({ isLeft = false } = {}): Pick<EditorUpdate, 'title' | '_baseTitle'> | null {
     this.takeNews()
     const title = this.field.read()

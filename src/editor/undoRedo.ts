@@ -6,8 +6,8 @@ import { CollaborativeUndoStep, isReplacement } from './collaborativeUndoStep'
 import { linesWithin } from './removeUndoDuplicates'
 
 /*
- * Undo and redo for collaborative editing: they affect only the user's own changes. Text that others have added since is
- * kept, with the blocks around it.
+ * Undo and redo for collaborative editing: they affect only the user's own changes. Text that others have added since
+ * is kept, with the blocks around it.
  */
 
 export const undoRedo = UndoRedo.extend({
@@ -32,7 +32,8 @@ const ofOwnSteps = (field: StateField<Past>): StateField<Past> => ({
     const next = field.apply(withOwnSteps(transaction), past, before, after)
     const undone = transaction.getMeta('appendedTransaction')?.getMeta('history$')
     if (!undone || !transaction.docChanged) return next
-    // Changes appended to an undo, such as a table repair, are recorded in one stack only: the other needs the maps, too.
+    // Changes appended to an undo, such as a table repair, are recorded in one stack only: the other needs the maps,
+    // too.
     const { maps } = transaction.mapping
     return Object.assign(next, undone.redo ? { undone: next.undone.addMaps(maps) } : { done: next.done.addMaps(maps) })
   },

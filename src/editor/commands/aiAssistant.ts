@@ -45,8 +45,8 @@ export function closeAiAssistant({ anchors, aiAssistance, editor }: EditorSessio
 }
 
 /**
- * Replaces the selected text with the assistant's answer, or inserts the answer after it. If another user has changed the
- * same text since, the answer is inserted below. Inserted as plain text if `contentOf` can't parse it.
+ * Replaces the selected text with the assistant's answer, or inserts the answer after it. If another user has changed
+ * the same text since, the answer is inserted below. Inserted as plain text if `contentOf` can't parse it.
  */
 export function insertAiResult(
   session: EditorSession,
@@ -85,8 +85,8 @@ export function insertAiResult(
 }
 
 /**
- * Where blocks stand that are inserted in front of a block's first word, so that they don't run into it. Items of a list
- * join the list there. null: the position is within or behind the text, or the blocks have no place above it.
+ * Where blocks stand that are inserted in front of a block's first word, so that they don't run into it. Items of a
+ * list join the list there. null: the position is within or behind the text, or the blocks have no place above it.
  */
 function findPlaceAbove(
   document: Node,
@@ -109,8 +109,8 @@ function findPlaceAbove(
 }
 
 /**
- * The answer's first and last text joins the line that it is put into. Other blocks, such as lists, stand below that line,
- * and continue the list that the line is in.
+ * The answer's first and last text joins the line that it is put into. Other blocks, such as lists, stand below that
+ * line, and continue the list that the line is in.
  */
 function formatForLine(document: Node, position: number, { content, openStart, openEnd }: Slice): Slice {
   const $position = document.resolve(clampPosition(document, position))

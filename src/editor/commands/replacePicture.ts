@@ -21,8 +21,8 @@ interface Replaced {
 
 /**
  * Sets new attributes on an image or a video. `src` is its address when the operation began: a different node at the
- * anchor isn't changed, and a moved one is found by its address unless the note contains it several times. Returns false
- * if nothing was replaced.
+ * anchor isn't changed, and a moved one is found by its address unless the note contains it several times. Returns
+ * false if nothing was replaced.
  */
 export function replaceMedia(
   session: EditorSession,

@@ -58,8 +58,8 @@ export function createKeyboardExtension(session: EditorSession) {
                 focusedAt = Date.now()
                 return false
               },
-              // Handled before lists and tables, which bind Tab, too. Application shortcuts stop here: on layouts where "/"
-              // is Shift+7, the shortcut for the help would also create a numbered list.
+              // Handled before lists and tables, which bind Tab, too. Application shortcuts stop here: on layouts where
+              // "/" is Shift+7, the shortcut for the help would also create a numbered list.
               keydown(view, event) {
                 letCaretGo(view)
                 if (goToNoteEdge(view, event)) return true
@@ -99,8 +99,8 @@ function goToNoteEdge(view: EditorView, event: KeyboardEvent): boolean {
 }
 
 /**
- * Handles Home and End right after a click. ProseMirror reads the browser's new selection with a delay, and an update in
- * between would restore the old caret.
+ * Handles Home and End right after a click. ProseMirror reads the browser's new selection with a delay, and an update
+ * in between would restore the old caret.
  */
 function goToLineEdge(view: EditorView, event: KeyboardEvent): boolean {
   const { key, shiftKey, ctrlKey, altKey, metaKey } = event

@@ -5,8 +5,8 @@ import { insertPoint } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 
 /**
- * A click selects a formula, a footnote, a video or a divider, and typed or pasted content would replace it. This extension
- * inserts the content after the node instead. Only Backspace, Delete, cut and "Replace" commands remove it.
+ * A click selects a formula, a footnote, a video or a divider, and typed or pasted content would replace it. This
+ * extension inserts the content after the node instead. Only Backspace, Delete, cut and "Replace" commands remove it.
  */
 export const typeAfterSelectedNode = Extension.create({
   name: 'sornaWriteBehind',

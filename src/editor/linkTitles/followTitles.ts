@@ -18,7 +18,9 @@ const maxAsked = 100
 
 export type TitleFollower = ReturnType<typeof followTitles>
 
-/** Loads the title of each link once per opened note: first from this device, to avoid flicker, then from the server. */
+/**
+ * Loads the title of each link once per opened note: first from this device, to avoid flicker, then from the server.
+ */
 export function followTitles(editor: Editor, source: TitleSource | undefined, onShown: (before: Node) => void) {
   let titles = new Map<string, string>()
   let asked = new Set<string>()

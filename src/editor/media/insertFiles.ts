@@ -140,7 +140,9 @@ function tellAll(files: readonly File[], follow: FollowFile | undefined, error: 
   for (const file of files) follow?.(file, 'failed', error)
 }
 
-/** Handles dropped files. Returns false for other content and for text moved within the note: ProseMirror handles it. */
+/**
+ * Handles dropped files. Returns false for other content and for text moved within the note: ProseMirror handles it.
+ */
 export function handleDrop(session: EditorSession, view: EditorView, event: DragEvent, moved: boolean): boolean {
   const files = Array.from(event.dataTransfer?.files ?? [])
   if (moved || files.length === 0) return false

@@ -35,8 +35,8 @@ interface Options {
 }
 
 /**
- * Creates a node view that renders a React component. It renders again only when its node changes or is selected: a note
- * may contain hundreds, and moving the caret must stay fast.
+ * Creates a node view that renders a React component. It renders again only when its node changes or is selected: a
+ * note may contain hundreds, and moving the caret must stay fast.
  */
 export function componentNodeView(Component: ComponentType<NodeViewProps>, options: Options = {}): NodeViewRenderer {
   return (props) => {
@@ -56,7 +56,9 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
   let node = props.node
   const contentDOM = options.contentAs ? document.createElement(options.contentAs) : undefined
 
-  /** The node's position; undefined if it can't be changed. The view of a removed node may return that of a neighbour. */
+  /**
+   * The node's position; undefined if it can't be changed. The view of a removed node may return that of a neighbour.
+   */
   function placeOf({ type }: Node): number | undefined {
     const position = getPos()
     if (position === undefined || !isEditorWritable(editor)) return undefined

@@ -41,8 +41,8 @@ export function saveInPlaceDraft(editor: Editor): void {
 }
 
 /**
- * Edits a node's text in a small box, which opens on double click and closes on save or Escape. `write` converts the draft
- * to the node's attributes; it returns null to delete the node.
+ * Edits a node's text in a small box, which opens on double click and closes on save or Escape. `write` converts the
+ * draft to the node's attributes; it returns null to delete the node.
  */
 export function useEditInPlace<T extends Draft>(
   view: NodeViewProps,

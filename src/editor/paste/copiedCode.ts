@@ -2,8 +2,8 @@ import { joinCodeLines, textOfLines } from '@/content/codeLines'
 import { readsAsProse } from './textKinds'
 
 /*
- * Detects copied code without `<pre>` or `<code>`: web pages and desktop programs often use plain lines in a monospace font
- * with preserved white space.
+ * Detects copied code without `<pre>` or `<code>`: web pages and desktop programs often use plain lines in a monospace
+ * font with preserved white space.
  */
 
 export const monospaceFonts = /mono|courier|consolas|menlo|monaco|source code|fira code/i

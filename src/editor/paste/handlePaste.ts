@@ -226,8 +226,8 @@ function offerConversion(session: EditorSession, view: EditorView, text: string,
 }
 
 /**
- * Pastes text with images from a word processor. Its HTML refers to local files; the image data is only in the RTF version
- * of the clipboard. Text and images are inserted together after the upload.
+ * Pastes text with images from a word processor. Its HTML refers to local files; the image data is only in the RTF
+ * version of the clipboard. Text and images are inserted together after the upload.
  */
 async function pasteWithPictures(
   session: EditorSession,

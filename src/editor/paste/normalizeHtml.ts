@@ -130,8 +130,8 @@ function splitAtLineBreaks(element: Element): void {
 }
 
 /**
- * Removes styles that browsers add to the outermost copied elements to preserve the page's appearance, such as font size
- * and colour. Formatting of single words is on inner elements and is kept.
+ * Removes styles that browsers add to the outermost copied elements to preserve the page's appearance, such as font
+ * size and colour. Formatting of single words is on inner elements and is kept.
  */
 function dropBrowserAdditions(root: Element): void {
   for (const element of root.querySelectorAll<HTMLElement>('[style*="-webkit-text-stroke-width"]')) {

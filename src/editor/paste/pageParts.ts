@@ -19,8 +19,8 @@ export function hasStructure(content: HTMLElement, html: string, text: string): 
 }
 
 /**
- * Whether some words of a page are formatted, by tags or by styles that differ from the rest. One style for all text is the
- * page's own style, and colours in code are syntax highlighting.
+ * Whether some words of a page are formatted, by tags or by styles that differ from the rest. One style for all text is
+ * the page's own style, and colours in code are syntax highlighting.
  */
 export function hasMarkedWords(content: HTMLElement): boolean {
   const looks = new Set<string>()

@@ -2,8 +2,8 @@ import { htmlToMarkdown } from '@/content/htmlToMarkdown'
 import { inlineFormulas } from '@/content/inlineFormula'
 
 /*
- * Converts HTML copied from rendered notes back to note blocks: from our previews and shared pages, and from other sites
- * that render footnotes and code in the same way.
+ * Converts HTML copied from rendered notes back to note blocks: from our previews and shared pages, and from other
+ * sites that render footnotes and code in the same way.
  */
 
 const codeHeads = '.code-view > header, .shared-code-toolbar'

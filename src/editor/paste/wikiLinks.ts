@@ -41,8 +41,8 @@ export function wikiLinksToAnchors(text: string, untitledLabel: string): HTMLEle
 }
 
 /**
- * Converts the document to Markdown, with note links in their source form. `shown`: the displayed titles of links with an
- * automatic title, which the Markdown doesn't contain.
+ * Converts the document to Markdown, with note links in their source form. `shown`: the displayed titles of links with
+ * an automatic title, which the Markdown doesn't contain.
  */
 export function anchorsToWikiLinks(document: Node): { markdown: string; shown: ReadonlyMap<string, string> } {
   const lines: string[] = []
@@ -65,8 +65,8 @@ export function anchorsToWikiLinks(document: Node): { markdown: string; shown: R
 }
 
 /**
- * Replaces the placeholder text of pasted note links with the titles of their targets once these are loaded. Links edited
- * in the meantime aren't changed.
+ * Replaces the placeholder text of pasted note links with the titles of their targets once these are loaded. Links
+ * edited in the meantime aren't changed.
  */
 export async function nameWikiLinks(view: EditorView, untitledLabel: string): Promise<void> {
   const titles = await readLinkTitles(

@@ -16,8 +16,8 @@ const chineseSigns = [...chineseNumbers, ...Object.keys(chineseUnits)].join('').
 const numberSigns = new RegExp(`\\d+(?:st|nd|rd|th)?|[a-z]+|[${chineseSigns}]+`, 'gi')
 
 /**
- * Converts lists copied from Word to real lists. Word writes them as paragraphs: the bullet or number is text, and the level
- * is in a `mso-list` style. Items keep their numbers, so that a list continues after a paragraph in between.
+ * Converts lists copied from Word to real lists. Word writes them as paragraphs: the bullet or number is text, and the
+ * level is in a `mso-list` style. Items keep their numbers, so that a list continues after a paragraph in between.
  */
 export function buildWordLists(root: Element): void {
   /** The current list and its parents, outermost first. */

@@ -2,8 +2,8 @@ import { clamp } from '@/lib/clamp'
 import { distance, type Point } from '@/ui/pictureGestures'
 
 /*
- * The edits of an image, as a list of operations that are applied to the original. Coordinates and lengths are in pixels of
- * the image after all previous operations.
+ * The edits of an image, as a list of operations that are applied to the original. Coordinates and lengths are in
+ * pixels of the image after all previous operations.
  */
 
 export interface Rect extends Point {

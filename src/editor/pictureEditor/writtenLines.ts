@@ -14,7 +14,10 @@ const looks = [
   'borderStyle',
 ] as const
 
-/** The text of a field, split where it wraps. A textarea doesn't expose its line breaks, so a copy in a `div` is measured. */
+/**
+ * The text of a field, split where it wraps. A textarea doesn't expose its line breaks, so a copy in a `div` is
+ * measured.
+ */
 export function linesAsShown(field: HTMLTextAreaElement): string[] {
   const copy = document.createElement('div')
   const style = getComputedStyle(field)

@@ -10,8 +10,8 @@ interface TextReplacement {
 }
 
 /**
- * Replaces many texts in one step. A step for each would copy the document's list of blocks every time, which takes seconds
- * for thousands of matches. Positions between the replaced texts are mapped correctly.
+ * Replaces many texts in one step. A step for each would copy the document's list of blocks every time, which takes
+ * seconds for thousands of matches. Positions between the replaced texts are mapped correctly.
  */
 export class ReplaceTextsStep extends Step {
   /** `replacements`: in document order. */

@@ -9,8 +9,8 @@ import { escapeForExpression } from './searchMatches'
 import { readSearch } from './searchReplace'
 
 /**
- * Highlights the query by which the note was found, and scrolls to the first match with the caret after it. If the query
- * isn't found as a whole, its words are highlighted. Typing removes the highlights.
+ * Highlights the query by which the note was found, and scrolls to the first match with the caret after it. If the
+ * query isn't found as a whole, its words are highlighted. Typing removes the highlights.
  */
 export function useSearchResultHighlight(
   editor: Editor | null,

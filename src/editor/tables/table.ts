@@ -2,8 +2,8 @@ import { Table } from '@tiptap/extension-table'
 import { columnResizing } from '@tiptap/pm/tables'
 
 /**
- * Tables with resizable columns. Tiptap enables resizing only if the editor is editable when it is created, but notes are
- * read-only until their drafts have been checked.
+ * Tables with resizable columns. Tiptap enables resizing only if the editor is editable when it is created, but notes
+ * are read-only until their drafts have been checked.
  */
 export const table = Table.extend({
   addProseMirrorPlugins() {

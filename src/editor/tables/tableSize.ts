@@ -43,8 +43,8 @@ function isBlank(node: Node): boolean {
 }
 
 /**
- * Adds rows and columns after the selected cell, or removes them from the end of the table, in one transaction. Tiptap's
- * commands can't be chained for this: the second column would be added at a wrong position.
+ * Adds rows and columns after the selected cell, or removes them from the end of the table, in one transaction.
+ * Tiptap's commands can't be chained for this: the second column would be added at a wrong position.
  */
 export function resizeTable(state: EditorState, { rows, cols }: TableSize): Transaction | null {
   if (!isInTable(state)) return null

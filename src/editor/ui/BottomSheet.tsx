@@ -4,8 +4,8 @@ import { useRichTextEditor } from '../editorContext'
 import { keepSelection } from './ToolbarButton'
 
 /**
- * Sheet with tools for the selection at the bottom of a phone's screen. The text area ends above it, so that the selection
- * stays visible.
+ * Sheet with tools for the selection at the bottom of a phone's screen. The text area ends above it, so that the
+ * selection stays visible.
  */
 export function BottomSheet({ className, ...rest }: ComponentProps<'div'>) {
   const { editor } = useRichTextEditor()

@@ -58,8 +58,8 @@ export function PhoneToolbar() {
 }
 
 /**
- * The whole toolbar, in several rows if needed; folded, only the essential tools. The space for the table buttons is always
- * reserved: an additional row would shift the text when the user clicks into a table.
+ * The whole toolbar, in several rows if needed; folded, only the essential tools. The space for the table buttons is
+ * always reserved: an additional row would shift the text when the user clicks into a table.
  */
 export function FullToolbar() {
   const { t } = useTranslation()

@@ -1,8 +1,9 @@
 import { createObservableValue } from '@/lib/observableValue'
 
 /**
- * Last height of the toolbar in pixels. A notice shown instead of it, such as that of a locked note, uses the same height, so
- * that the text doesn't shift. Not a CSS variable of the page: changing one recalculates the styles of all blocks.
+ * Last height of the toolbar in pixels. A notice shown instead of it, such as that of a locked note, uses the same
+ * height, so that the text doesn't shift. Not a CSS variable of the page: changing one recalculates the styles of all
+ * blocks.
  */
 export const toolbarHeight = createObservableValue<number | undefined>(undefined)
 

@@ -65,8 +65,8 @@ function isTypedOn({ steps: [step, another], selection: { $from, empty }, stored
 }
 
 /**
- * The innermost block of a type that contains the whole selection. Tiptap's own search iterates over the document up to the
- * caret, which is too slow for every button at every key.
+ * The innermost block of a type that contains the whole selection. Tiptap's own search iterates over the document up to
+ * the caret, which is too slow for every button at every key.
  */
 export function findBlockAround({ $from, to }: Selection, type: string): Node | null {
   for (let depth = $from.sharedDepth(to); depth > 0; depth -= 1) {

@@ -1,7 +1,9 @@
 import type { RichTextNode } from '@/content/formats'
 import { longestIncreasingSubsequence } from '@/lib/longestIncreasingSubsequence'
 
-/** Assigns the blocks of a changed note to their previous sections; new blocks go to the section of their neighbours. */
+/**
+ * Assigns the blocks of a changed note to their previous sections; new blocks go to the section of their neighbours.
+ */
 export function distributeBlocks(
   sections: readonly (readonly RichTextNode[])[],
   blocks: readonly RichTextNode[],

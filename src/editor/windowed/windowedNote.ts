@@ -63,8 +63,8 @@ interface WindowedState {
 }
 
 /**
- * A long note that is edited in sections, each with its own editor, until it is closed or needs a single editor. For all
- * other code it is one text, which is saved and merged like any other note.
+ * A long note that is edited in sections, each with its own editor, until it is closed or needs a single editor. For
+ * all other code it is one text, which is saved and merged like any other note.
  */
 export class WindowedNote {
   private readonly state: ObservableValue<WindowedState>
@@ -211,7 +211,10 @@ export class WindowedNote {
     if (!this.get().shown.has(sectionId)) this.state.change({ shown: new Set(this.get().shown).add(sectionId) })
   }
 
-  /** Removes the editor of a section, which then emits its pending text. The focused section and the first one keep theirs. */
+  /**
+   * Removes the editor of a section, which then emits its pending text. The focused section and the first one keep
+   * theirs.
+   */
   hide(sectionId: string): void {
     this.away.add(sectionId)
     const { shown, active } = this.get()
@@ -269,7 +272,9 @@ export class WindowedNote {
     scrollTo(localPos)
   }
 
-  /** Scrolls to a heading. If its section has no editor yet, returns the section to scroll to; the rest follows later. */
+  /**
+   * Scrolls to a heading. If its section has no editor yet, returns the section to scroll to; the rest follows later.
+   */
   goToHeading(place: number): string | null {
     const target = this.outline.find(place)
     if (!target) return null

@@ -15,8 +15,8 @@ import { leaveSelectedNode } from '../../keyboard/typeAfterSelectedNode'
 import type { NodeViewProps } from '../componentNodeView'
 
 /*
- * A rendered diagram hides its source, which is still in the DOM. To prevent accidental edits, the caret can't enter the
- * hidden source: the diagram is selected as a whole, like an image.
+ * A rendered diagram hides its source, which is still in the DOM. To prevent accidental edits, the caret can't enter
+ * the hidden source: the diagram is selected as a whole, like an image.
  */
 
 /** Decorates the diagrams whose source is shown. */

@@ -20,7 +20,9 @@ export function fitsCode(node: Node): boolean {
 export const canReplaceLeavesWithText = (state: EditorState | Transaction) =>
   partsOfLines(state).every(({ node }) => fitsCode(node))
 
-/** Replaces leaf nodes in the selected lines with text, before these become code. Returns false if that is impossible. */
+/**
+ * Replaces leaf nodes in the selected lines with text, before these become code. Returns false if that is impossible.
+ */
 export function replaceLeavesWithText(tr: Transaction): boolean {
   if (!canReplaceLeavesWithText(tr)) return false
   for (const { node, position } of partsOfLines(tr).reverse()) {

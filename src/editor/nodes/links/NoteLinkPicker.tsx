@@ -226,7 +226,9 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
     if (hit) latestSelect.current(hit, null)
   }
 
-  /** If the user continues typing after choosing, the whole note is linked, and the new text isn't part of the query. */
+  /**
+   * If the user continues typing after choosing, the whole note is linked, and the new text isn't part of the query.
+   */
   const goOn = useEffectEvent((typed: string) => {
     const chosen = chosenQuery.current
     if (chosen === null || typed === chosen) return

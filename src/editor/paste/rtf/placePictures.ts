@@ -17,8 +17,8 @@ interface PlacedPictures {
 const maxUploadsAtOnce = 3
 
 /**
- * Uploads the images before they are inserted: embedded ones would be sent with every save. Images that the server refuses
- * are embedded anyway, as long as the note stays below the size limit for editing.
+ * Uploads the images before they are inserted: embedded ones would be sent with every save. Images that the server
+ * refuses are embedded anyway, as long as the note stays below the size limit for editing.
  */
 export async function placePictures(session: EditorSession, pictures: readonly RtfPicture[]): Promise<PlacedPictures> {
   const total = pictures.length
