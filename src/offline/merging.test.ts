@@ -7,9 +7,8 @@ import type { RichTextDocument } from '@/content/formats'
 import { closeAllPages, openPage, signIn, TestServer } from './testBench'
 
 /*
- * Two writers in one rich-text note, this device's and another's. A text is written as its paragraphs, each with its id:
- * 'a:one b:two'.
- */
+* This device and another one edit the same rich-text note. Texts are written as paragraphs with their ids: 'a:one b:two'.
+*/
 
 let server: TestServer
 
@@ -28,7 +27,7 @@ const plain = (text: string) =>
 
 const texts = () => server.texts().map(plain)
 
-/** That is no new version. */
+/** Doesn't create a new version. */
 const lock = () => server.notes.set('n1', { ...(server.notes.get('n1') as Note), isLocked: 1 })
 
 beforeEach(() => {
@@ -52,7 +51,7 @@ async function open() {
 
   async function type(text: string, on: Note = note) {
     const saved = await page.type(on, rich(text))
-    // Nobody types again within the same millisecond.
+    // Edits never follow each other within the same millisecond.
     await new Promise((resolve) => setTimeout(resolve, 2))
     return saved
   }
@@ -60,17 +59,17 @@ async function open() {
   return { page, note, type }
 }
 
-it('changes of different blocks come together, also when the editor is further on than the answer', async () => {
+it('merges changes of different blocks, even if the editor has newer text than the response', async () => {
   const { type } = await open()
   server.change('n1', { content: rich('a:ONE b:two c:three d:new') })
-  // It still grows from the first text, whatever version the server has reached.
+  // The edit is still based on the first text, whatever version the server has reached.
   const saves = [type('a:one b:two c:three!'), type('a:one b:two c:three!!')]
   await Promise.all(saves)
   await type('a:one b:two! c:three!!')
   expect(texts()).toEqual(['a:ONE b:two! c:three!! d:new'])
 })
 
-it.each([false, true])('so do those of a device that was away, reloaded meanwhile: %s', async (isReloaded) => {
+it.each([false, true])('merges changes of a device that was offline (reloaded: %s)', async (isReloaded) => {
   let { page, note, type } = await open()
   server.isDown = true
   await type('a:one b:two! c:three')
@@ -89,7 +88,7 @@ it.each([false, true])('so do those of a device that was away, reloaded meanwhil
   expect(page.countQueuedWrites()).toBe(0)
 })
 
-it('so do those of an editor that stays behind while others write on and on', async () => {
+it('merges changes of an editor that stays on an old version while others keep writing', async () => {
   const { type, page } = await open()
   for (let step = 1; step < 20; step += 1) {
     server.change('n1', { content: rich(`a:${step} b:two c:three`) })
@@ -99,7 +98,7 @@ it('so do those of an editor that stays behind while others write on and on', as
   expect(texts()).toEqual(['a:19 b:two c:19'])
 })
 
-it('two who begin in a new note both find their lines there', async () => {
+it('keeps the lines of two users who begin to write in the same new note', async () => {
   server.add({ id: 'n1', content: '', contentFormat: 'tiptap-json' })
   const { type } = await open()
   server.change('n1', { content: rich('b:two') })
@@ -107,8 +106,8 @@ it('two who begin in a new note both find their lines there', async () => {
   expect(texts()).toEqual(['a:one b:two'])
 })
 
-it('so they do when one of them has left the first line to the other', async () => {
-  // All windows know the empty line of a new note by the same id.
+it('keeps the lines of both users if one of them has left the first line empty', async () => {
+  // The empty line of a new note has the same id in all windows.
   const first = deriveBlockId('n1', 'paragraph ', 1)
   server.add({ id: 'n1', content: '', contentFormat: 'tiptap-json' })
   const { page, note } = await open()
@@ -117,7 +116,7 @@ it('so they do when one of them has left the first line to the other', async () 
   expect(texts()).toEqual([`${first}:one b:two`])
 })
 
-it('a text that has arrived without an answer is nobody else’s', async () => {
+it('recognises the user’s own text on the server after a lost response', async () => {
   const { type, page } = await open()
   server.losesNextAnswer = true
   await type('a:one b:two! c:three')
@@ -132,7 +131,7 @@ it.each([
   ['corrects it', 'a:one b:two-for c:three', 'a:ONE b:two-for c:three'],
   ['divides the line before it', 'a:one b:two- x:new-four c:three', 'a:ONE b:two- x:new-four c:three'],
   ['makes the line a part of the next one', 'a:one c:two-four-three', 'a:ONE c:two-four-three'],
-])('whoever %s after it has arrived without an answer finds it so, while others write', async (_, next, joined) => {
+])('keeps the edit of a user who %s after a lost response, while others write', async (_, next, joined) => {
   const { type, page } = await open()
   server.losesNextAnswer = true
   await type('a:one b:two-four c:three')
@@ -162,7 +161,8 @@ it.each([
     'a:one b:two x:new,wordsthree!',
   ],
 ])(
-  'a new line that has arrived without an answer stands there once when its writer %s',
+  
+  'does not duplicate a new line after a lost response when its author %s',
   async (_, next, others, joined) => {
     const { type, page } = await open()
     server.losesNextAnswer = true
@@ -177,7 +177,7 @@ it.each([
 it.each([
   ['deleted', 'a:one c:three'],
   ['made a part of the one above', 'a:onetwo c:three'],
-])('a paragraph that was %s comes back when its writer undoes that while others write', async (_, text) => {
+])('restores a paragraph that was %s when its author undoes that while others write', async (_, text) => {
   for (const isAnswerLost of [true, false]) {
     server.add({ id: 'n1', content: rich('a:one b:two c:three'), contentFormat: 'tiptap-json' })
     const { type, page } = await open()
@@ -191,7 +191,7 @@ it.each([
   }
 })
 
-it('whoever writes on in a paragraph finds the words where others have put it: at the end of the one above', async () => {
+it('moves new text along when others have joined its paragraph to the one above', async () => {
   const { type } = await open()
   server.change('n1', { content: rich('a:onetwo c:three') })
   await type('a:one b:two! c:three')
@@ -200,7 +200,7 @@ it('whoever writes on in a paragraph finds the words where others have put it: a
   expect(texts()).toEqual(['a:onetwo!!! c:THREE'])
 })
 
-it('so does whoever corrects a word that has gone there together with those of others', async () => {
+it('applies a correction to a word that others have moved to the paragraph above', async () => {
   const { type, page } = await open()
   server.isDown = true
   await type('a:one b:two! c:three')
@@ -212,7 +212,7 @@ it('so does whoever corrects a word that has gone there together with those of o
   expect(texts()).toEqual(['a:ONE b:two!five c:three'])
 })
 
-it('a word that had arrived without an answer, and was taken back offline, goes though others have written since', async () => {
+it('removes a word that was saved without a response and deleted offline, though others have written since', async () => {
   const { page, type } = await open()
   server.losesNextAnswer = true
   await type('a:one b:two! c:three')
@@ -225,7 +225,7 @@ it('a word that had arrived without an answer, and was taken back offline, goes 
   expect(texts()).toEqual(['a:ONE b:two c:three'])
 })
 
-it('a word that waited while the page was loaded anew, and was taken back then, stays away', async () => {
+it('does not restore an unsent word that was deleted after a reload', async () => {
   const first = await open()
   server.isDown = true
   await first.type('a:one b:two! c:three')
@@ -245,7 +245,7 @@ it.each([
   ['the same block', 'a:one b:other c:three', {}],
   ['a note that was locked', 'a:ONE b:two c:three', { isLocked: 1 as const }],
   ['a note that was thrown away', 'a:ONE b:two c:three', { isTrashed: 1 as const }],
-])('%s ends as one copy', async (_, content, flags) => {
+])('%s becomes one copy', async (_, content, flags) => {
   const { type, page } = await open()
   server.change('n1', { content: rich(content), ...flags })
   await type('a:one b:mine c:three')
@@ -255,7 +255,8 @@ it.each([
 })
 
 it.each(['a save', 'the queue', 'the queue of the next page'])(
-  'where both wrote in one block, %s brings all else into the note, and the whole text into one copy before it',
+  
+  'if both changed one block, %s saves the whole text in a copy, then merges the other changes into the note',
   async (way) => {
     const { type, page } = await open()
     const theirs = 'a:one b:other c:three d:new'
@@ -269,7 +270,7 @@ it.each(['a save', 'the queue', 'the queue of the next page'])(
     let changes = 1
     server.before = ({ method, path }) => {
       const isRest = method === 'PUT' && path === '/notes/n1' && server.notes.size === 2
-      // In this very moment, somebody writes on.
+      // Another user writes at this moment.
       if (isRest && changes-- > 0) server.change('n1', { content: rich(`${theirs}er`) })
       return undefined
     }
@@ -285,7 +286,7 @@ it.each(['a save', 'the queue', 'the queue of the next page'])(
   },
 )
 
-it('nobody gets a copy of a text in which they have written nothing', async () => {
+it('creates no copy of a text in which the user has written nothing', async () => {
   for (const [own, stored] of [
     ['a:one n:two c:three', ['a:one b:two! c:three']],
     ['a:one n:two-more c:three', ['a:one b:two! c:three', 'a:one n:two-more c:three']],
@@ -300,7 +301,7 @@ it('nobody gets a copy of a text in which they have written nothing', async () =
   }
 })
 
-it('what somebody wrote is kept in a copy also where another line says the same', async () => {
+it('keeps new text in a copy even if another line has the same text', async () => {
   server.add({ id: 'n1', content: rich('a:one b:two c:three'), contentFormat: 'tiptap-json' })
   const { type, page } = await open()
   server.change('n1', { content: rich('a:one b:two! c:three') })
@@ -309,7 +310,7 @@ it('what somebody wrote is kept in a copy also where another line says the same'
   expect(texts()).toEqual(['a:one b:three c:three', 'a:one b:two! c:three'])
 })
 
-it('a copy that takes in a second text gets no more of it than the note lacks', async () => {
+it('adds only the part of a second text that the note lacks to an existing copy', async () => {
   const { type, page } = await open()
   server.change('n1', { content: rich('a:one b:other c:three') })
   await type('a:one b:mine c:three')
@@ -330,7 +331,7 @@ it.each(
     [name, one, two],
     [name, two, one],
   ]) as [string, string, string][],
-)('two who write %s in one paragraph both find their text', async (_, own, other) => {
+)('keeps the text of two users who write %s in one paragraph', async (_, own, other) => {
   const { page, note } = await open()
   server.change('n1', { content: other })
   await page.type(note, own)
@@ -339,7 +340,8 @@ it.each(
 })
 
 it.each([false, true])(
-  'a word that others make bold is so while its writer goes on, answer lost: %s',
+  
+  'keeps a word bold that others have formatted while its author keeps typing (response lost: %s)',
   async (isLost) => {
     const { type, page } = await open()
     const bold = rich('a:one b:two c:three').replace('"text":"two"', '"marks":[{"type":"bold"}],"text":"two"')
@@ -358,14 +360,14 @@ it.each([false, true])(
   },
 )
 
-it('a paragraph that was cut and put elsewhere goes there with what others have written in it meanwhile', async () => {
+it('moves a cut and pasted paragraph together with text that others have added to it', async () => {
   const { type } = await open()
   server.change('n1', { content: rich('a:one b:two! c:three') })
   await type('a:one c:three x:two')
   expect(texts()).toEqual(['a:one c:three b:two!'])
 })
 
-it('so does one that was put there a save later, whoever of the two comes last', async () => {
+it('does the same if cut and paste are saved separately, in either order', async () => {
   const { page, type } = await open()
   const cut = (await type('a:one c:three')) as Note
   server.change('n1', { content: rich('a:one b:two! c:three') })
@@ -380,7 +382,8 @@ it('so does one that was put there a save later, whoever of the two comes last',
 })
 
 it.each(['the queue', 'the next save'])(
-  'words that waited while somebody locked the note end as one copy when %s brings them',
+  
+  'turns unsent text into one copy if the note was locked before %s sends it',
   async (way) => {
     const { type, page } = await open()
     server.isDown = true
@@ -395,7 +398,7 @@ it.each(['the queue', 'the next save'])(
   },
 )
 
-it('a note that is locked while the rest of a text in conflict is on its way stays as it is', async () => {
+it('does not change a note that was locked before the rest of a text in conflict is sent', async () => {
   const { type, page } = await open()
   server.change('n1', { content: rich('a:one b:other c:three') })
   await type('a:ONE b:mine c:three')
@@ -407,7 +410,7 @@ it('a note that is locked while the rest of a text in conflict is on its way sta
   expect(texts()).toEqual(['a:ONE b:mine c:three', 'a:one b:other c:three'])
 })
 
-it('what is typed on a good line goes into a note that is locked in that very moment, as does a name that waited', async () => {
+it('saves text typed online, and an unsent title, in a note that is locked at the same moment', async () => {
   const { page, note, type } = await open()
   server.isDown = true
   await page.api.getNote('n1')
@@ -454,7 +457,7 @@ it.each([
   },
 )
 
-it('paragraphs that have other ids since the note was Markdown are known by their words', async () => {
+it('recognises paragraphs by their text if a conversion to Markdown and back has changed their ids', async () => {
   const { mergeWithServerNote } = await import('./merging/mergeWithServerNote')
   const stored = { ...server.add({ id: 'n2', content: rich('x:one y:two! z:three'), contentFormat: 'tiptap-json' }) }
   const mine = { content: rich('a:one,more b:two c:three'), contentFormat: 'tiptap-json' } as const
@@ -462,7 +465,7 @@ it('paragraphs that have other ids since the note was Markdown are known by thei
   expect(plain(joined?.content ?? '{}')).toBe('a:one,more y:two! c:three')
 })
 
-it('Markdown that was written offline, without its shared document, meets what others wrote', async () => {
+it('merges Markdown that was written offline without its shared document', async () => {
   server.add({ id: 'n2', content: 'one\n\ntwo' })
   const page = await openPage()
   const note = await page.api.getNote('n2')
@@ -473,14 +476,14 @@ it('Markdown that was written offline, without its shared document, meets what o
   expect(server.notes.size).toBe(2)
 })
 
-it('finishes a word whose first half the document brought to the server while the title still waited', async () => {
+it('completes a word whose first half the shared document has sent while the title was still queued', async () => {
   server.add({ id: 'n2', content: 'one' })
   const page = await openPage()
   const note = await page.api.getNote('n2')
   server.isDown = true
   await page.api.updateNote('n2', { title: 'Named', version: note.version }).catch(() => {})
   server.change('n2', { content: 'one tw' })
-  // This device's copy has them, too, on the version that it knows.
+  // The local copy has them too, on the version that it knows.
   const shown = { ...note, title: 'Named', content: 'one tw' }
   page.rememberServerText({ ...shown, title: note.title })
   await page.type(shown, 'one two')
@@ -490,7 +493,7 @@ it('finishes a word whose first half the document brought to the server while th
   expect(server.notes.size).toBe(2)
 })
 
-it('what is typed on words that arrived without an answer is joined with those of others, too', async () => {
+it('merges text that continues a save with a lost response', async () => {
   const first = await open()
   server.losesNextAnswer = true
   await first.type('a:one! b:two c:three')
@@ -507,7 +510,7 @@ it('what is typed on words that arrived without an answer is joined with those o
   expect(texts()).toEqual(['a:one!! b:two c:THREE'])
 })
 
-it('so is what somebody has typed for long, while no save arrived, on words that had been joined with those of others', async () => {
+it('merges text that was typed on a merged text during a long time without a successful save', async () => {
   const { type, page } = await open()
   server.change('n1', { content: rich('a:ONE b:two c:three') })
   let text = 'a:one b:two-0'
@@ -527,7 +530,7 @@ it('so is what somebody has typed for long, while no save arrived, on words that
   expect(texts()).toEqual(['a:ONE b:two-0-1-2-3-4-5-6 c:THREE'])
 })
 
-it('so are words of a page that was gone before it had kept what they grew from', async () => {
+it('merges text of a page that was closed before it had stored the merge base', async () => {
   const { page } = await open()
   const body = { content: rich('a:one! b:two c:three'), contentText: '', version: 1 }
   page.enqueueOfflineWrite({ type: 'updateNote', noteId: 'n1', url: '/notes/n1', method: 'PUT', body })
@@ -547,7 +550,8 @@ it.each([
   ['a note', rich('a:one b:two c:three'), 'a:one! b:two c:three', 'a:one b:two c:THREE', 'a:one! b:two c:THREE'],
   ['an empty note', '', 'a:one', 'b:two', 'a:one b:two'],
 ])(
-  'so are words that were being typed in %s when others’ newer text came, and the page was loaded anew',
+  
+  'merges text that was being typed in %s when a newer text arrived and the page was reloaded',
   async (_, content, own, others, joined) => {
     server.add({ id: 'n1', content, contentFormat: 'tiptap-json' })
     const { page, note } = await open()
@@ -562,7 +566,7 @@ it.each([
   },
 )
 
-it('so are words that such a page had only in their draft', async () => {
+it('merges text that a closed page had stored only in its draft', async () => {
   const { page, type } = await open()
   server.before = () => new Promise(() => {})
   void type('a:one! b:two c:three')
@@ -579,7 +583,7 @@ it.each<[string, string[], Partial<Note> | null]>([
   ['is locked, with other words there', ['a:ONE b:two c:three', 'a:one! b:two c:three'], { isLocked: 1, version: 2 }],
   ['takes no more of them', ['a:ONE b:two c:three', 'a:one! b:two c:three'], { permission: 'read', version: 2 }],
   ['is gone', ['a:one! b:two c:three'], null],
-])('where the note %s by then, they end in a copy, since nobody can be asked there', async (_, stored, changes) => {
+])('turns an orphaned draft into a copy if the note %s by then', async (_, stored, changes) => {
   const { page, type } = await open()
   server.before = () => new Promise(() => {})
   void type('a:one! b:two c:three')
@@ -597,7 +601,7 @@ it.each<[string, string[], Partial<Note> | null]>([
   expect([next.loadDraft('n1'), next.countQueuedWrites()]).toEqual([null, 0])
 })
 
-it.each(['at once', 'without the server'])('but none for somebody who deletes the note for good, %s', async (way) => {
+it.each(['at once', 'without the server'])('creates no copy if the user deletes the note for good, %s', async (way) => {
   const { page, type } = await open()
   server.isDown = true
   void type('a:one! b:two c:three')
@@ -613,7 +617,7 @@ it.each(['at once', 'without the server'])('but none for somebody who deletes th
   expect([texts(), next.loadDraft('n1')]).toEqual([[], null])
 })
 
-it('a title that waits is still new to the server when its note is opened again', async () => {
+it('still sends a queued title after its note was opened again', async () => {
   const { page, note } = await open()
   server.isDown = true
   await page.api.updateNote('n1', { title: 'Named', version: note.version }).catch(() => {})
@@ -629,7 +633,7 @@ it('a title that waits is still new to the server when its note is opened again'
   expect(texts()).toEqual(['a:one!! b:two c:THREE'])
 })
 
-it('what others have added to a title stays when its writer goes on with the own words, typed during the save', async () => {
+it('keeps what others have added to a title when its author kept typing during the save', async () => {
   const { page, note } = await open()
   server.isDown = true
   await page.type(note, note.content, 'Title mine')
@@ -651,7 +655,7 @@ it('what others have added to a title stays when its writer goes on with the own
 })
 
 describe('a window opened without the server', () => {
-  it('shows what waits in all others, and what is typed on it arrives once, whoever comes first', async () => {
+  it('shows the unsent text of all other windows, and adds to it without duplicates in any order', async () => {
     const [first, second] = [await open(), await open()]
     server.isDown = true
     await first.type('a:one! b:two c:three d:four')
@@ -666,7 +670,7 @@ describe('a window opened without the server', () => {
     expect(texts()).toEqual(['a:one!? b:two?? c:three! d:FOUR'])
   })
 
-  it('does so, too, when the server answers but has yet to get it, and what is typed there may arrive first', async () => {
+  it('does the same if the server responds but lacks that text, and may get the new text first', async () => {
     const [first, second] = [await open(), await open()]
     server.isDown = true
     await first.type('a:one! b:two c:three')
@@ -687,7 +691,7 @@ describe('a window opened without the server', () => {
     expect(texts()).toEqual(['a:one! b:two!! c:THREE'])
   })
 
-  it('leaves the note its new name that another one has still to bring', async () => {
+  it('keeps a new title that another window has not sent yet', async () => {
     const first = await open()
     server.isDown = true
     await first.page.type(first.note, rich('a:one! b:two c:three'), 'Named')
@@ -699,7 +703,7 @@ describe('a window opened without the server', () => {
     expect([...server.notes.values()].map(({ title }) => title)).toEqual(['Named'])
   })
 
-  it('may read the note for its menu alone: what is typed in the editor takes nothing of the others away', async () => {
+  it('removes no text of other windows if the note was also read for a menu', async () => {
     const [first, second] = [await open(), await open()]
     server.isDown = true
     await second.type('a:one b:two c:three!')

@@ -24,7 +24,7 @@ afterEach(() => {
 
 const copies = () => [...server.notes.values()].filter(({ id }) => id !== 'n1')
 
-it('shows what the device has while the server keeps silent, and then what that says', async () => {
+it('shows the local copy while the server does not respond, and then its response', async () => {
   const page = await openPage()
   await page.api.getNote('n1')
   await page.syncNow()
@@ -39,7 +39,7 @@ it('shows what the device has while the server keeps silent, and then what that 
   const whole = page.api.getNotes()
   expect(titles(await page.api.getNotes({}, (coming) => coming.then(late)))).toEqual(['Title'])
 
-  // Who can't take an answer later waits longer, until the page says that the server is away.
+  // A caller that can't use a late response waits longer, until the server is considered offline.
   const isThere = vi.fn()
   void whole.then(isThere)
   await new Promise((resolve) => setTimeout(resolve))
@@ -54,7 +54,7 @@ it('shows what the device has while the server keeps silent, and then what that 
   expect([page.isServerOffline.get(), page.isOfflineDataMode()]).toEqual([false, false])
 })
 
-it('says that a note is not on this device only where the line is to blame', async () => {
+it('reports that a note is not on this device only if the connection failed', async () => {
   const page = await openPage()
   const open = (before: TestServer['before']) => {
     server.before = before
@@ -67,8 +67,8 @@ it('says that a note is not on this device only where the line is to blame', asy
   expect(await open(foreign)).toMatch(/this device/)
 })
 
-describe('one writer', () => {
-  it('keeps what was typed without the server, over a reload and without any question', async () => {
+describe('one user', () => {
+  it('keeps text typed offline after a reload, without asking', async () => {
     const first = await openPage()
     note = await first.api.getNote('n1')
     server.isDown = true
@@ -112,14 +112,14 @@ describe('one writer', () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     await happen(page)
-    // The pane has learned nothing of it and goes on from the old version.
+    // The pane doesn't know of it and continues on the old version.
     expect(await page.type(note, 'T1 and more')).toMatchObject({ content: 'T1 and more' })
     await page.syncNow()
     expect(server.texts()).toEqual(['T1 and more'])
     expect(page.countQueuedWrites()).toBe(0)
   })
 
-  it('recognises the own text after a reload, too', async () => {
+  it('recognises the user’s own text after a reload', async () => {
     const first = await openPage()
     note = await first.api.getNote('n1')
     server.losesNextAnswer = true
@@ -132,7 +132,7 @@ describe('one writer', () => {
     expect(server.texts()).toEqual(['T2'])
   })
 
-  it('recognises the own text that left only after the page had kept its last words', async () => {
+  it('recognises the user’s own text if it was sent after the page had stored newer text', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     const sent = new Promise<void>((resolve) => {
@@ -151,7 +151,7 @@ describe('one writer', () => {
     expect(server.texts()).toEqual(['T3'])
   })
 
-  it('leaves the last words in the queue when an older save has its turn after them', async () => {
+  it('keeps the newest text in the queue when an older save follows it', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     let answer = () => {}
@@ -177,7 +177,7 @@ describe('one writer', () => {
     expect(server.texts()).toEqual(['T3'])
   })
 
-  it('keeps nothing older in the queue when the save of older words fails and the next one arrives at once', async () => {
+  it('keeps no older text in the queue when its save fails and the next one succeeds at once', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     vi.spyOn(Date, 'now').mockReturnValue(Date.now())
@@ -192,7 +192,7 @@ describe('one writer', () => {
     expect(page.loadOfflineQueue()).toEqual([])
   })
 
-  it('finds the last words again though a save of older ones has failed after them', async () => {
+  it('restores the newest text even if a save of older text has failed after it', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     let fail: ((reason: Error) => void) | undefined
@@ -232,7 +232,7 @@ describe('one writer', () => {
     expect(await next.type({ ...note, version: draft.baseVersion }, draft.content)).toMatchObject({ content: 'T1+' })
   })
 
-  it('keeps a name that waits when the note is renamed over the one that the server has', async () => {
+  it('keeps an unsent title when the note is renamed from the server’s title', async () => {
     const page = await openPage()
     server.isDown = true
     await page.type(note, 'T0', 'Title mine')
@@ -244,7 +244,7 @@ describe('one writer', () => {
     expect(server.notes.get('n1')?.title.split(' ').sort()).toEqual(['Title', 'listed', 'mine'])
   })
 
-  it('sends no newer text away with a save that fails before it', async () => {
+  it('does not drop newer text when an earlier save fails', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     let refusals = 1
@@ -263,8 +263,8 @@ const line = (text: string, at: number) => {
   return { type: 'paragraph', attrs, content: [{ type: 'text', text }] }
 }
 
-describe('the draft of a page that has died', () => {
-  /** The last words are in their draft alone. */
+describe('the draft of a page that has crashed', () => {
+  /** The newest text is only in its draft. */
   const die = async (content: string) => {
     const page = await openPage()
     note = await page.api.getNote('n1')
@@ -276,7 +276,7 @@ describe('the draft of a page that has died', () => {
     server.before = () => undefined
   }
 
-  it('goes to the server though nobody opens the note, and once', async () => {
+  it('is sent once, even if the note is not opened', async () => {
     await die('T1 and the last words')
     const next = await openPage()
     await vi.waitFor(() => expect(server.texts()).toEqual(['T1 and the last words']))
@@ -285,7 +285,7 @@ describe('the draft of a page that has died', () => {
     expect(server.notes.get('n1')?.version).toBe(3)
   })
 
-  it('goes into the format that the note has got since', async () => {
+  it('is converted to the format that the note has now', async () => {
     await die('T1 and the last words')
     const content = JSON.stringify({ type: 'doc', content: [line('T1', 1), line('theirs', 2)] })
     server.change('n1', { content, contentFormat: 'tiptap-json' })
@@ -296,7 +296,7 @@ describe('the draft of a page that has died', () => {
     expect(JSON.parse(server.notes.get('n1')?.content ?? '').content[1]).toEqual(line('theirs', 2))
   })
 
-  it('waits for its writer where somebody else has written in the same place', async () => {
+  it('is kept for the author’s decision if another user has changed the same text', async () => {
     await die('mine')
     server.change('n1', { content: 'theirs' })
     server.requests.length = 0
@@ -309,7 +309,7 @@ describe('the draft of a page that has died', () => {
 })
 
 describe('another device', () => {
-  it('leads to a copy only when both changed the same text', async () => {
+  it('causes a copy only if both changed the same text', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     const events: unknown[] = []
@@ -318,7 +318,7 @@ describe('another device', () => {
 
     server.change('n1', { content: 'X' })
     expect(await page.type(note, 'T1')).toBe('VERSION_CONFLICT')
-    // Still open: what is typed on belongs to the same conflict.
+    // The note is still open: later text belongs to the same conflict.
     expect(await page.type(note, 'T1 and more')).toBe('OFFLINE_WRITE_QUEUED')
     expect(page.loadDraft('n1')).toBeNull()
     await page.syncNow()
@@ -330,7 +330,7 @@ describe('another device', () => {
     expect(page.hasOpenConflict('n1')).toBe(false)
   })
 
-  it('changed the text, and the writer here types on for long: one copy takes it all in', async () => {
+  it('changed the text while the user here keeps typing: one copy contains all of it', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     server.change('n1', { content: 'X' })
@@ -341,7 +341,7 @@ describe('another device', () => {
     await page.type(note, 'T1 on')
     await page.type(note, 'T1 on and')
     expect(page.loadOfflineQueue().filter(page.isVersionConflictItem)).toHaveLength(1)
-    // As the pane does with text that has gone on when the copy is made.
+    // Like the pane, for text typed while the copy was being created.
     const keepShowing = (event: Event) => {
       const { note: remote, copy } = (event as CustomEvent).detail
       page.recordVersionConflict('n1', { title: 'Title', content: 'T1 2 3' }, 1, remote, copy)
@@ -358,7 +358,7 @@ describe('another device', () => {
     await page.syncNow()
     expect(server.texts()).toEqual(['T1 2 3 4', 'X'])
 
-    // Somebody works in the copy: their words stay, and this writer's come behind them.
+    // Another user edits the copy: their text stays, and this user's is appended.
     await page.type(note, 'T2')
     server.change(copies()[0]!.id, { content: 'edited copy' })
     await page.syncNow()
@@ -457,7 +457,7 @@ describe('another device', () => {
         await page.syncNow()
       }
       expect(copies().map(linesOf)).toEqual(expected)
-      // All of them lie beside the note, or where somebody has taken them.
+      // All copies are beside the note, or where a user has moved them.
       expect(copies().map(({ notebookId }) => notebookId)).not.toContain('')
       expect(page.countQueuedWrites()).toBe(0)
     },
@@ -487,7 +487,7 @@ describe('another device', () => {
       await page.syncNow()
       const { copyNotices } = await import('./conflicts/copyNotices')
       expect(copyNotices.list()).toMatchObject([{ id: copies()[0]?.id }])
-      // As the pane does with what was typed since.
+      // Like the pane, for text typed since.
       const content = write('Head', 'Bert naps', 'end')
       page.recordVersionConflict('n1', { title: 'Title', content, contentFormat }, 1, kept[0]!.note, kept[0]!.copy)
       await page.syncNow()
@@ -495,13 +495,13 @@ describe('another device', () => {
     },
   )
 
-  it('may rename the note while its text is written here', async () => {
+  it('may rename the note while its text is edited here', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     server.change('n1', { title: 'Renamed' })
     const saved = (await page.type(note, 'T1')) as Note
     expect(saved).toMatchObject({ title: 'Renamed', content: 'T1' })
-    // What its writer names it after that counts, be it the old name.
+    // A later title by this user is saved, even if it is the old one.
     await page.type(saved, 'T2', 'Title')
     expect(server.notes.get('n1')).toMatchObject({ title: 'Title', content: 'T2' })
     expect(copies()).toEqual([])
@@ -513,15 +513,15 @@ describe('another device', () => {
     server.change('n1', { content: 'X' })
     const renamed = page.api.updateNote('n1', { title: 'Mine', version: 1, contentFormat: 'markdown' })
     await expect(renamed).rejects.toMatchObject({ code: 'OFFLINE_WRITE_QUEUED' })
-    // The name is there at once all the same.
+    // The title is saved at once.
     await vi.waitFor(() => expect(server.notes.get('n1')).toMatchObject({ title: 'Mine', content: 'X' }))
-    // The editor still shows T0: its next save must not pass for a follower of X.
+    // The editor still shows T0: its next save must not count as based on X.
     expect(await page.type(note, 'T1')).toBe('VERSION_CONFLICT')
     await page.syncNow()
     expect(server.texts()).toEqual(['T1', 'X'])
   })
 
-  it('deleted the note: the text becomes one of its own', async () => {
+  it('deleted the note: the text becomes a new note', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     server.change('n1', { content: 'X' })
@@ -532,7 +532,7 @@ describe('another device', () => {
     expect(page.loadOfflineQueue()).toEqual([])
   })
 
-  it('took away the right to write: the note keeps the server’s text, and the sentence becomes a note elsewhere', async () => {
+  it('removed write access: the note keeps the server’s text, and the new text becomes a note elsewhere', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     server.change('n1', { permission: 'read', workspaceId: 'w1' })
@@ -546,7 +546,7 @@ describe('another device', () => {
     expect(page.loadOfflineQueue()).toEqual([])
   })
 
-  it('did so, and their own note is in a team by now: what they write next stays among themselves', async () => {
+  it('removed write access, and the user’s copy was moved to a team: later text goes to a new private copy', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     server.change('n1', { permission: 'read' })
@@ -563,7 +563,7 @@ describe('another device', () => {
     ])
   })
 
-  it('did so in the same note to two writers: each has a note of their own', async () => {
+  it('removed write access of two users: each gets a separate copy', async () => {
     server.change('n1', { permission: 'read' })
     server.before = ({ path, method }) =>
       method === 'PUT' && path === '/notes/n1' ? { status: 403, body: { code: 'FORBIDDEN' } } : undefined
@@ -577,7 +577,7 @@ describe('another device', () => {
     expect(server.texts()).toEqual(['A sentence of u1', 'A sentence of u2', 'T0'])
   })
 
-  it('took away the right to write, and the writer had only named the note: nobody needs a copy', async () => {
+  it('removed write access after only the title was changed here: no copy is created', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     server.before = ({ method }) => (method === 'PUT' ? { status: 403, body: { code: 'FORBIDDEN' } } : undefined)
@@ -587,7 +587,7 @@ describe('another device', () => {
     expect(copies()).toEqual([])
   })
 
-  it('lets them write in this note alone: what clashes there becomes a note elsewhere', async () => {
+  it('allows writing only in this note: conflicting text becomes a note elsewhere', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     server.change('n1', { content: 'X' })
@@ -598,7 +598,7 @@ describe('another device', () => {
     expect(server.texts()).toEqual(['T1', 'X'])
   })
 
-  it('switched notes off for a while: the text waits, and needs no copy', async () => {
+  it('disabled notes for a while: the text stays queued, and no copy is created', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     server.before = ({ method }) => (method === 'PUT' ? { status: 403, body: { code: 'FEATURE_DISABLED' } } : undefined)
@@ -609,7 +609,7 @@ describe('another device', () => {
     expect(server.texts()).toEqual(['T1 2'])
   })
 
-  it('changed the text before a conflict was settled: opening the note anew starts anew', async () => {
+  it('changed the text before a conflict was resolved: reopening the note starts from the server’s text', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     server.change('n1', { content: 'X' })
@@ -623,7 +623,7 @@ describe('another device', () => {
 })
 
 describe('two windows', () => {
-  it('both keep their sentence, written without the server', async () => {
+  it('both keep their text written offline', async () => {
     const [a, b] = [await openPage(), await openPage()]
     note = await a.api.getNote('n1')
     await b.api.getNote('n1')
@@ -640,7 +640,7 @@ describe('two windows', () => {
     expect(next.countQueuedWrites()).toBe(0)
   })
 
-  it('both keep their text in a note that the server does not know yet', async () => {
+  it('both keep their text in a note that was created offline', async () => {
     const [a, b] = [await openPage(), await openPage()]
     server.isDown = true
     const created = (await a.api.createNote({ notebookId: 'nb', title: 'New', content: '', contentText: '' })) as Note
@@ -651,7 +651,7 @@ describe('two windows', () => {
     expect(server.texts()).toEqual(['T0', 'from A', 'from B'])
   })
 
-  it('one shows what the other left waiting, and changes it', async () => {
+  it('one shows the other’s unsent text, and changes it', async () => {
     const [a, b] = [await openPage(), await openPage()]
     note = await a.api.getNote('n1')
     server.isDown = true
@@ -668,7 +668,7 @@ describe('two windows', () => {
     expect(server.texts()).toEqual(['T1, changed'])
   })
 
-  it('may write the queue at once, and bring an older conflict back: one copy is enough', async () => {
+  it('may write the queue at once and restore a resolved conflict: only one copy is created', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     server.change('n1', { content: 'X' })
@@ -681,7 +681,7 @@ describe('two windows', () => {
     expect(server.texts()).toEqual(['T1 2', 'X'])
   })
 
-  it('tells the page whose conflict another one has settled', async () => {
+  it('notifies the page whose conflict another one has resolved', async () => {
     const [a, b] = [await openPage(), await openPage()]
     note = await a.api.getNote('n1')
     server.change('n1', { content: 'X' })
@@ -696,7 +696,7 @@ describe('two windows', () => {
 })
 
 describe('the device', () => {
-  it('says so when it can keep no more, and drops nothing that exists only here', async () => {
+  it('reports that storage is full, and removes nothing that exists only here', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     server.isDown = true
@@ -706,7 +706,7 @@ describe('the device', () => {
     expect(await page.type(note, long)).toMatch(/TypeError/)
     expect(page.isTextKept('n1', { content: long })).toBe(false)
     expect(page.isTextKept('n1', { content: 'kept' })).toBe(true)
-    // Typed on since: the draft has more than what was sent.
+    // The draft has newer text than the save.
     page.saveDraft({
       noteId: 'n1',
       editorMode: 'tiptap',
@@ -722,7 +722,7 @@ describe('the device', () => {
     expect(await page.type(note, long)).toMatchObject({ content: long })
   })
 
-  it('makes room with confirmed drafts and doubled texts', async () => {
+  it('makes room by removing confirmed drafts and duplicate texts', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     const long = 'x'.repeat(1000)
@@ -735,7 +735,7 @@ describe('the device', () => {
     expect(page.isTextKept('n2', { content: `${long}y` })).toBe(true)
   })
 
-  it('makes room with texts of conflicts, and says when there is none for the next words of one', async () => {
+  it('makes room by removing texts of conflict records, and reports when later text does not fit', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     server.change('n1', { content: 'X' })
@@ -747,7 +747,7 @@ describe('the device', () => {
     expect(await page.type(note, long.repeat(9))).toBe(DOMException.QUOTA_EXCEEDED_ERR)
   })
 
-  it('keeps a draft until the queue has its words, however little room there is', async () => {
+  it('keeps a draft until its text is in the queue, even if storage is full', async () => {
     const page = await openPage()
     const text = { title: 'Title', content: 'x'.repeat(1000), contentText: '' }
     const draft = { noteId: 'n1', editorMode: 'md', ...text, baseVersion: 1, savedAt: Date.now() } as const
@@ -764,7 +764,7 @@ describe('the device', () => {
         body,
       })
       expect(page.isTextKept('n1', text)).toBe(isDraft || isQueued)
-      // A record of a conflict only tells of what the queue has.
+      // A conflict record only refers to text in the queue.
       expect(page.recordVersionConflict('n1', body, 1, null)).toMatchObject({ noteId: 'n1' })
       seen.add(`${isDraft} ${isQueued}`)
       full.mockRestore()
@@ -774,7 +774,7 @@ describe('the device', () => {
     expect([...seen]).toEqual(['false false', 'true false', 'true true'])
   })
 
-  it('never makes room for a change of a long draft with the draft itself', async () => {
+  it('never removes a long draft to make room for its own change', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     const long = 'A line of a journal. '.repeat(3000)
@@ -785,7 +785,7 @@ describe('the device', () => {
     expect([page.saveDraft(draft), page.readDraft('n1')?.content === text.content]).toEqual([true, true])
   })
 
-  it('leaves no draft of a text that has arrived, though there is no room to say so', async () => {
+  it('removes the draft of a saved text if there is no room to mark it as confirmed', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     server.before = ({ method }) => {
@@ -796,7 +796,7 @@ describe('the device', () => {
     expect(page.readDraft('n1')).toBeNull()
   })
 
-  it('queues the last words for the user who typed them', async () => {
+  it('queues the newest text for the user who typed it', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     localStorage.removeItem('sorna-token')
@@ -818,7 +818,7 @@ describe('the device', () => {
 })
 
 describe('a pull', () => {
-  it('shows the text it had of a note that was changed elsewhere since', async () => {
+  it('keeps the previous text of a note that was changed elsewhere', async () => {
     const page = await openPage()
     await page.api.getNote('n1')
     server.change('n1', { content: 'T1', title: 'Renamed' })
@@ -831,7 +831,7 @@ describe('a pull', () => {
     expect(await page.api.getNote('n1')).toMatchObject({ content: 'T1', title: 'Renamed', version: 2 })
   })
 
-  it('is not needed for words whose page was left before this device had the answer', async () => {
+  it('is not needed to show saved text whose page was closed before the response', async () => {
     const first = await openPage()
     const note = await first.api.getNote('n1')
     const before = await first.getNote('n1')
@@ -847,7 +847,7 @@ describe('a pull', () => {
     }
   })
 
-  it('deletes nothing on the word of this device, and keeps notes with waiting writes', async () => {
+  it('deletes nothing because of local data, and keeps notes with queued writes', async () => {
     const page = await openPage()
     await page.api.getNote('n1')
     const gone = server.add({ id: 'n3', content: 'only here' })

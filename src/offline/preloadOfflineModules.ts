@@ -1,7 +1,7 @@
 /*
- * What this folder loads only once it needs it: to open a note whose words wait, which often means that the server is away,
- * and to put words in conflict into a copy right when it is back, over whatever line there is.
- */
+* Preloads the lazy modules of this folder. They are needed when the server can't be reached (to open a note with unsent
+* text), or when the connection may still be slow (to create conflict copies).
+*/
 
 export async function preloadOfflineModules(): Promise<void> {
   await Promise.all([

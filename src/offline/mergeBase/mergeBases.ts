@@ -197,8 +197,8 @@ function keepText(
 }
 
 /**
- * The server's text of a note that is written together, under words that wait in its document. Should the note get another
- * format before they arrive, this tells them from the rest, also after the page has gone.
+ * Stores the server's text of a collaboratively edited note whose document has unsent changes. If the note is converted to
+ * another format before they are sent, they can still be told from the rest, even after the page is closed.
  */
 export async function keepSharedMergeBase(noteId: string, content: string): Promise<void> {
   rememberText(noteId, content)

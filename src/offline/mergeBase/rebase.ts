@@ -8,8 +8,8 @@ import { prepareMerge } from './mergeBases'
 /* Applies edits to a newer text on the server. `decideRebase` decides whether that is possible. */
 
 /**
- * Puts an edit on the server's version, if nobody else changed what it changes. Fields that only somebody else changed
- * are left to them; content only where no editor still shows the older one, which would write it back.
+ * Applies an edit to the server's version if no one else has changed the same fields. Fields that only others have changed
+ * are omitted; content only if no editor still shows the older text, which would overwrite theirs.
  */
 export function rebase<T extends object>(
   payload: T,

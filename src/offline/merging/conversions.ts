@@ -1,11 +1,11 @@
 import type { Note } from '@/api/records'
 
 /*
- * Notes on screen. When one of them gets another format, whoever writes in it is taken along into the new editor, with all
- * that the server hasn't got: nobody else may bring these words there.
- */
+* Conversion handlers of open notes. When a note is converted to another format, its pane moves unsent text into the new
+* editor; the queue must not send that text then.
+*/
 
-/** false: nothing that was written in the older format waits on this page. */
+/** Returns false if this page has no unsent text in the old format. */
 type TakeAlong = (server: Note) => boolean
 
 const followers = new Map<string, TakeAlong>()

@@ -51,7 +51,7 @@ it.each([
   }
 })
 
-it('what was only taken out stays out, and other words at the same place stay', () => {
+it('keeps removed text removed, and other text at the same place', () => {
   const join = (base: string, typed: string, content: string) =>
     mergeWithConvertedNote(
       { content: rich(typed), contentFormat: 'tiptap-json' },

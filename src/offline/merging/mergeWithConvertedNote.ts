@@ -13,15 +13,15 @@ import { isWordSubsequence } from '@/lib/textWords'
 import type { MergeBaseTexts, MergedText, NotePayload } from '../mergeBase/ancestryRecords'
 
 /**
- * What somebody has typed into a note, put into the text that the note has got in another format since. null: some of it
- * would be missing there, or nobody knows what it was typed on, and it isn't there yet.
- */
+* Merges text into a note that was converted to another format since. Returns null if some of the text would be lost, or if
+* its merge base is unknown and the note doesn't contain it yet.
+*/
 export function mergeWithConvertedNote(mine: NotePayload, server: Note, { base }: MergeBaseTexts): MergedText | null {
   if (server.isLocked || server.isTrashed) return null
   const isMarkdown = server.contentFormat === 'markdown'
   const own = mine.content ?? ''
   const format = isMarkdown ? 'tiptap-json' : 'markdown'
-  /** Spaces and signs that the other format writes in its own way are no change of anybody's. */
+  /** Converts first, so that whitespace and characters that the formats write differently don't count as changes. */
   const convert = (content: string) =>
     isMarkdown ? toMarkdown(content, format) : toMarkdown(toRichText(content), 'tiptap-json')
   const incoming = isMarkdown ? normalizeLineEndings(server.content) : toMarkdown(server.content, 'tiptap-json')
@@ -29,15 +29,15 @@ export function mergeWithConvertedNote(mine: NotePayload, server: Note, { base }
   const delivered = { content: server.content, contentText: server.contentText, isDelivered: true }
   if (base === undefined) return isWordSubsequence(wordsOf(typed), wordsOf(incoming)) ? delivered : null
   const before = convert(base)
-  // Pane and queue both bring what was typed, each as it was at some moment, and either may come first.
+  // Pane and queue both send the typed text, each in the state of its own time and in any order.
   const left = withoutOlder(before, typed, incoming)
   const others = withoutOlder(before, incoming, left)
   const joined = mergeIncoming(before, left, others)
     .apply(Text.of(left.split('\n')))
     .toString()
-  // What this format can't hold was let go by whoever converted the note, but none of what has been typed since.
+  // The conversion may have dropped what this format can't represent, but text typed since must not be lost.
   const added = missingWords(toMarkdown(base, format), toMarkdown(own, format))
-  // Words that were just begun stand there in full.
+  // Incomplete words are completed in the server's text.
   const begun = left === typed ? [] : missingWords(incoming, missingWords(left, typed).join(' '))
   if (missingWords([joined, ...begun].join(' '), added.join(' ')).length > 0) return null
   if (joined === incoming) return delivered
@@ -56,14 +56,14 @@ const wordsOf = (text: string) => text.match(/[\p{L}\p{N}]+/gu) ?? []
 
 type Words = readonly string[]
 
-/** The text without those of its changes that the other one has gone on from, be it in the middle of a word. */
+/** Returns the text without the changes that `later` contains in a newer state, even if a word was incomplete. */
 function withoutOlder(base: string, text: string, later: string): string {
   const others = ChangeSet.of(stretchesOf(base, later), base.length)
   function isOlder({ from, to, insert }: TextChange): boolean {
     const now = later.slice(others.mapPos(from, -1), others.mapPos(to, 1))
     const [typed, grown, before] = [insert, now, base.slice(from, to)].map(wordsBetweenSpaces) as [Words, Words, Words]
     if (typed.length === 0 || isPartOf(typed, before)) return false
-    // Behind a space of its own comes another word: the one before it is whole.
+    // A typed space ends the word before it.
     const isWhole = /\s$/.test(insert) && insert.at(-1) !== base[from - 1]
     return isPartOf(isWhole ? [...typed, ''] : typed, grown)
   }
@@ -75,7 +75,7 @@ function withoutOlder(base: string, text: string, later: string): string {
 
 const wordsBetweenSpaces = (text: string): Words => text.match(/\S+/g) ?? []
 
-/** One after the other, the last of them perhaps only begun. One or two words elsewhere may be anybody's. */
+/** Whether `others` contains the words in this order, the last one perhaps incomplete. One or two must be at the start. */
 function isPartOf(words: Words, others: Words): boolean {
   const last = words.length - 1
   return others.some((_, at) => {
@@ -87,7 +87,7 @@ function isPartOf(words: Words, others: Words): boolean {
   })
 }
 
-/** What was typed at each place, without the word that it sticks to. That a space between two changes has stayed says nothing. */
+/** The text typed at each place, without the word it is attached to. Changes separated by only a space are joined. */
 function stretchesOf(base: string, text: string): TextChange[] {
   const joined: TextChange[] = []
   for (const { from, to, insert } of wordChanges(base, text)) {
@@ -117,7 +117,7 @@ function missingWords(text: string, words: string): string[] {
   })
 }
 
-/** The stored document with what leads from `before` to `after`: all else keeps what Markdown can't hold, and its ids. */
+/** Applies the changes from `before` to `after` to the stored document. All other nodes keep their ids and attributes. */
 function changeRichText(stored: string, before: string, after: string): string {
   const [document, old, next] = [stored, before, after].map((text) => JSON.parse(text) as RichTextDocument)
   return JSON.stringify({ ...document, content: changeNodes(document?.content, old?.content, next?.content) })

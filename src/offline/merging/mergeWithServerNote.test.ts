@@ -17,7 +17,7 @@ const join = (own: string, server: string, base: string, sent: string[]) => {
   return mergeWithServerNote({ content: own }, note as Note, { base, sent })
 }
 
-it('a text that has arrived says nothing of what others had gone on with by the time of the next one', () => {
+it('keeps text that others had changed between a saved text and the next one', () => {
   const sent = write('mine, sent', 'theirs')
   const own = write('mine, sent', 'theirs an')
   const server = write('mine, sent', 'theirs another')

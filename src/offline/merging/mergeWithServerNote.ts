@@ -15,7 +15,7 @@ import type { MergeBaseTexts, MergedText, NotePayload, WrittenText } from '../me
 type Signs = Set<string>
 type IsTyped = (id: string, line: RichTextNode) => boolean
 
-/** Anything shorter may have been written by others, too. */
+/** Shorter words may have been written by others too. */
 const minWordLength = 2
 
 /**
@@ -34,7 +34,7 @@ export function mergeWithServerNote(
     const own = mine.content ?? ''
     const writing = { sent: [...sentBefore(own, sent), own], isTyped: knowTypedWords(written) }
     const joined = mergeTextPieces(base, own, server.content, writing)
-    // Both put other words in the place of the same ones.
+    // Both have replaced the same words.
     if (joined.clashes.some((text) => text.trim())) return null
     const content = getMergedText(joined)
     const contentText = markdownToPlainText(content, t('links.defaultLabel'))
@@ -64,7 +64,7 @@ export function mergeWithServerNote(
     const doc = join(joinBoth, [old, text, other], isTyped, isRestEnough)
     return doc && { doc, isDelivered: isAlike(doc, other) }
   }
-  // What this writer has cut and put elsewhere may have got words of others meanwhile.
+  // Others may have added text to a paragraph that this user has cut and pasted.
   const known = () => withKnownLines(own, [old])
   const joined = joinWith(own) ?? joinWith(known()) ?? (isRestEnough ? joinWith(known(), true) : null)
   if (!joined) return null
@@ -74,13 +74,13 @@ export function mergeWithServerNote(
     : { content: JSON.stringify(doc), contentText: richTextToPlainText(doc), isDelivered }
 }
 
-/** A save may come late: what was sent after it is none of its past. */
+/** The texts sent before this one. A save may be late, and texts sent after it aren't its ancestors. */
 function sentBefore(text: string, sent: readonly string[]): readonly string[] {
   const at = sent.lastIndexOf(text)
   return at === -1 ? sent : sent.slice(0, at)
 }
 
-/** Tells whether a word was typed on this device. */
+/** Returns a function that checks whether a word was typed on this device. */
 function knowTypedWords(written: readonly WrittenText[]): (word: string) => boolean {
   let typed: ReadonlySet<string> | undefined
   return (word) => {
@@ -95,9 +95,9 @@ function knowTypedWords(written: readonly WrittenText[]): (word: string) => bool
 }
 
 /**
- * Whether the server has got a text without an answer, beyond doubt: all that it had changed is there. Then whatever else is
- * different there has been changed by others since.
- */
+* Whether the server certainly received a text whose response was lost: it has all of its changes. All other differences
+* are then later changes by others.
+*/
 function hasArrived(base: RichTextDocument, text: RichTextDocument, other: RichTextDocument): boolean {
   const [before, now, there] = [base, text, other].map(readNodes) as [Lines, Lines, Lines]
   const changed = [...now].filter(([id, node]) => !isSameJson(node, before.get(id)))
@@ -110,7 +110,7 @@ function hasArrived(base: RichTextDocument, text: RichTextDocument, other: RichT
     const [old, twin] = [before.get(id), there.get(id)]
     const holdsOthers = node.content?.some(({ attrs }) => attrs?.blockId)
     if (!twin) {
-      // Others may have made it a part of another line, or taken a list apart.
+      // Others may have joined it to another line, or dissolved a list.
       const said = isLine(node) ? textOf(node).trim() : null
       const isSaid = [...there.values()].some((line) => said !== null && isLine(line) && textOf(line).includes(said))
       return holdsOthers || isSaid || isBlank(node) || isAlike(node, old)
@@ -132,7 +132,7 @@ function isSameShell({ type, attrs }: RichTextNode, other: RichTextNode | undefi
   return isAlike({ type, attrs }, other && { type: other.type, attrs: other.attrs })
 }
 
-/** Lines that others had gone on with by the time of the base, and that this writer has left alone, are as they were then. */
+/** Takes lines from the base that others had changed by then and that this user hasn't changed. */
 function withNewerLines(sent: RichTextDocument, base: RichTextDocument, own: RichTextDocument): RichTextDocument {
   const [earlier, now] = [readLines(sent), readLines(own)]
   const newer = [...readLines(base)].filter(([id, line]) => {
@@ -143,9 +143,9 @@ function withNewerLines(sent: RichTextDocument, base: RichTextDocument, own: Ric
 }
 
 /**
- * The base without what this writer had taken away, and has put back since: the server lacks it because the first of the two
- * has arrived, not because others removed it.
- */
+* Returns the base without blocks that this user has removed and restored. The server lacks them because it has received
+* only the removal, not because others have removed them.
+*/
 function withoutReturned(
   base: RichTextDocument,
   own: RichTextDocument,
@@ -180,9 +180,9 @@ function readNodes(document: RichTextNode): Lines {
 const formatOf = ({ contentFormat }: NotePayload) => contentFormat || 'tiptap-json'
 
 /**
- * Of the texts that this writer has sent, the lines that the present one has gone on from, and those that are theirs alone:
- * they may have taken words back there since, or divided the line, or made it a part of another one.
- */
+* From the texts that this user has sent, returns the earlier versions of current lines, and lines that only this user has
+* written: they may have removed text there since, split the line, or joined it to another one.
+*/
 function earlierLines(
   own: RichTextDocument,
   sent: readonly RichTextDocument[],
@@ -198,7 +198,7 @@ function earlierLines(
   })
 }
 
-/** Those that the writer's text no longer has as it found them. */
+/** The base's lines that the user has changed or removed. */
 function changedLines(
   { content = [] }: RichTextDocument,
   base: RichTextDocument,
@@ -213,7 +213,7 @@ function changedLines(
   return { type: 'doc', content: content.filter(isChanged) }
 }
 
-/** Tells whether a line was typed on this device, just as it is. */
+/** Returns a function that checks whether a line was typed on this device in exactly this form. */
 function knowTyped(written: readonly WrittenText[], documentOf: (text: string) => RichTextDocument | null): IsTyped {
   let typed: ReadonlyMap<string, RichTextNode[]> | undefined
   return (id, line) => {
@@ -222,7 +222,7 @@ function knowTyped(written: readonly WrittenText[], documentOf: (text: string) =
   }
 }
 
-/** By their ids. */
+/** Lines typed on this device, by block id. */
 function typedLines(
   written: readonly WrittenText[],
   documentOf: (text: string) => RichTextDocument | null,
@@ -242,10 +242,10 @@ type JoinBoth = (own: RichTextDocument, other: RichTextDocument) => ReturnType<t
 type Lines = ReadonlyMap<string, RichTextNode>
 
 /**
- * The server may have got a line from another window of this device, which has taken this very text over and gone on, or is
- * behind it. Then one side's line holds all that the other's says, and counts for both. What somebody else has written there
- * is another text, however alike they begin.
- */
+* The server may have a line from another window of this device that has continued this text, or has an older state of it.
+* Then one of the two lines contains the other, and is used for both. Text by other users is never treated like that, even
+* if it begins with the same words.
+*/
 function join(
   joinBoth: JoinBoth,
   [base, own, other]: readonly [RichTextDocument, RichTextDocument, RichTextDocument],
@@ -267,7 +267,7 @@ function join(
   return (isRestEnough && further.mergeOtherBlocks?.()) || null
 }
 
-/** Of two lines, the one that has gone on from the other, with all that it shows. */
+/** Returns the line that contains the other one including its formatting, or null. */
 function laterOf(base: RichTextNode | undefined, own: RichTextNode, other: RichTextNode): RichTextNode | null {
   const before = base ? wordsOf(base) : []
   if (isWordSubsequence(before, wordsOf(own)) && isWordSubsequence(formattedTokensOf(own), formattedTokensOf(other)))
@@ -300,7 +300,7 @@ function withLines<T extends RichTextNode>(node: T, lines: Lines): T {
   return node.content ? { ...node, content: node.content.map((child) => withLines(child, lines)) } : node
 }
 
-/** What the editor makes of a note in which nobody has written yet. */
+/** The editor's content for an empty note. */
 const blankText = JSON.stringify({ type: 'doc', content: [{ type: 'paragraph' }] })
 
 function read(noteId: string, text: string): RichTextDocument | null {
@@ -314,9 +314,9 @@ function read(noteId: string, text: string): RichTextDocument | null {
 }
 
 /**
- * A note that was Markdown for a while has got other ids for its blocks, and so has a paragraph that was cut and put elsewhere:
- * lines that still say what they did in one of the known texts are known by their words. Spaces may have gone on the way.
- */
+* Gives lines back the ids that they have in one of the known texts, if their text is unchanged except for whitespace. Ids
+* change when a note is converted to Markdown and back, or a paragraph is cut and pasted.
+*/
 function withKnownLines(document: RichTextDocument, known: readonly RichTextDocument[]): RichTextDocument {
   const present = readLines(document)
   const missing = new Map<string, [id: string, line: RichTextNode][]>()

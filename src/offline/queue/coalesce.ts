@@ -31,10 +31,10 @@ import {
 
 type Body = Record<string, unknown>
 
-/** The `page` of a text whose page has gone on from another one. */
+/** The `page` of a queued text that its page no longer continues. */
 export const disowned = 'none'
 
-/** One write more in the queue. Each page merges only into its own texts, so that two windows never replace each other's. */
+/** Adds a write to the queue. Pages merge only into their own texts, so that windows never replace each other's. */
 export function addWrite(
   queue: readonly OfflineQueueItem[],
   item: OfflineQueueItem,
@@ -55,7 +55,7 @@ export function addWrite(
     traceStep(item.noteId, `queue.${rule}`, { ...texts, why })
   }
   if (!host || rule === 'added') {
-    // A text that this one does not go on from is nobody's now: no later save may count for it.
+    // A text that this one doesn't continue is detached from its page: no later save may confirm it.
     const others = hasText ? queue.map((other) => (isOfSamePage(other, item) ? disown(other) : other)) : queue
     return [...others, item]
   }
@@ -78,7 +78,7 @@ export function addWrite(
     return queue.flatMap((other) => (other === host ? [earlier, other] : [other]))
   }
   const body: Body = { ...host.body, ...item.body }
-  // A version reached without its content vouches for no content.
+  // A version that was reached without the content is no valid base for it.
   if (host.body?.content !== undefined) {
     const versions = [versionOf(host.body), versionOf(item.body)].filter((version) => version !== undefined)
     if (versions.length > 0) body.version = Math.max(...versions)
@@ -100,7 +100,7 @@ function mergeInto(host: OfflineQueueItem, item: OfflineQueueItem, body: Body): 
   const isNewer = (versionOf(item.body) ?? 0) > (versionOf(host.body) ?? 0)
   const isPast = host.type === 'updateNote' && (isNewer || hasNewerMergeBase(host.ancestry, item.ancestry))
   const ancestry = mergeAncestry(extendAncestry(host.ancestry, host.body ?? {}), item.ancestry, isPast)
-  // A queued title has no text. The document may have brought words to the server since it was queued.
+  // A queued title has no text. The shared document may have sent text since it was queued.
   if (host.body?.content === undefined && ancestry.base && item.ancestry?.base) {
     const { content, under } = item.ancestry.base
     ancestry.base = { ...ancestry.base, content, under }
@@ -109,9 +109,9 @@ function mergeInto(host: OfflineQueueItem, item: OfflineQueueItem, body: Body): 
     ...stripQueueFailureFields(host),
     body: host.type === 'createNote' ? { ...host.body, ...body } : body,
     retryCount: 0,
-    // Nothing has failed, and one word more switches nothing on.
+    // Keep this code: notes are still disabled, and new text doesn't change that.
     ...(isFeatureDisabledItem(host) && { errorCode: host.errorCode }),
-    // Says when the text was written: a flag must not make it look newer.
+    // The time of the text: changing a flag must not make it look newer.
     ...(hasContentFields(item.body) && { writtenAt: item.writtenAt, ancestry }),
     ...(host.type === 'createNote' && { merged: true }),
   }
@@ -129,9 +129,9 @@ function holdInConflict(conflicted: OfflineQueueItem, payload: Body): OfflineQue
 }
 
 /**
- * false: the device refused to store the write, and its caller must hear of it. Text of an earlier visit has nothing to do
- * with what this page has written since: neither may take the other's place.
- */
+* Queues a write. Returns false if storage is full: the caller must report it. Text of an earlier session is kept separate
+* from what this page has written since, so that neither replaces the other.
+*/
 export function enqueueOfflineWrite(
   write: OfflineWrite,
   { isOfEarlierVisit = false, ancestry }: { isOfEarlierVisit?: boolean; ancestry?: Ancestry | undefined } = {},
@@ -165,7 +165,7 @@ export function enqueueOfflineWrite(
 
 // ---- conflicts ----
 
-/** The queued update of this page that a text goes on from: waiting for the server, or already in conflict. */
+/** Returns this page's queued update that the text continues, whether it is unsent or in conflict. */
 export function findPredecessor(
   queue: readonly OfflineQueueItem[],
   noteId: string,
@@ -190,7 +190,7 @@ interface FiledConflict {
   copy?: ConflictCopy
 }
 
-/** Files a text as conflicted, in place of the update it came from. The update's other fields stay on their way. */
+/** Replaces an update by its text in conflict. The update's other fields stay queued. */
 export function enqueueConflict(
   queue: readonly OfflineQueueItem[],
   earlier: OfflineQueueItem | undefined,
@@ -232,7 +232,7 @@ export function enqueueConflict(
 
 // ---- confirmed saves ----
 
-/** What an update holds beside its text: nothing, or one item. */
+/** Returns the update without its text, or nothing if it has no other fields. */
 export function withoutText(item: OfflineQueueItem): OfflineQueueItem[] {
   const flags = pick(item.body, isFlag)
   if (Object.keys(flags).length === 0) return []
@@ -240,9 +240,9 @@ export function withoutText(item: OfflineQueueItem): OfflineQueueItem[] {
 }
 
 /**
- * A confirmed save takes its text out of the page's queued update. Text that was written after the save had left stays,
- * on the version just confirmed.
- */
+* Removes the text of a confirmed save from the page's queued update. Text written after the save was sent stays queued,
+* based on the confirmed version.
+*/
 export function settleQueuedText(
   queue: readonly OfflineQueueItem[],
   confirmed: { id: string; version: number; title: string; content: string },
@@ -263,7 +263,7 @@ export function settleQueuedText(
 
     const left = pick(item.body, (name) => !isTextField(name) || !wasSent(name) || isTextNewer)
     if (!hasContentFields(left)) return withoutText(item)
-    // Text by somebody else may stand beside the saved field: then the older version must stay, to be noticed.
+    // Others may have changed the field that wasn't saved: keep the older version, so that the conflict is detected.
     const grewFromIt = sent.content !== undefined || descendsFrom(item.ancestry, 'content', confirmed.content)
     if (!grewFromIt) return [{ ...item, body: left }]
     if (hasRemoteChanges(confirmed, sent))

@@ -3,8 +3,8 @@ import { readJson, removeKey, writeKey } from '../device/storageQuota'
 import { changeQueue } from './items'
 
 /*
- * Queues of earlier clients hold notes under ids of their own ("local-…"); the server gives those notes another id.
- */
+* Queues of earlier clients contain notes with local ids ("local-…"), which the server replaces by its own.
+*/
 
 export const isLocalNoteId = (noteId: string) => noteId.startsWith('local-')
 
@@ -12,7 +12,7 @@ export function recordOfflineIdMapping(local: string, server: string, scope?: st
   try {
     writeKey(idMapKey(scope), JSON.stringify({ ...loadOfflineIdMap(scope), [local]: server }))
   } catch {
-    // The queue below is what counts.
+    // The queue is updated below, which is sufficient.
   }
   changeQueue((items) => {
     if (!items.some(({ noteId }) => noteId === local)) return null

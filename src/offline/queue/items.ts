@@ -8,7 +8,7 @@ import type { Ancestry, NotePayload, TextFingerprints } from '../mergeBase/ances
 import { countWaitingSharedNotes, onSharedNotesChange, sharedMarkPrefix } from '../shared/sharedNotes'
 
 export interface QueueFailure {
-  /** The server refused the text because its own moved on. Never sent again; it becomes a conflict copy. */
+  /** The server refused the text because it has a newer one. Never sent again; it becomes a conflict copy. */
   conflict?: boolean
   /** Automatic replay has stopped for this item. */
   blocked?: boolean
@@ -32,18 +32,18 @@ export interface OfflineQueueItem extends Omit<OfflineWrite, 'body' | 'why'>, Qu
   /** The page that wrote the text. */
   page?: string
   ancestry?: Ancestry
-  /** A create that took in later writes. */
+  /** A create request that later writes were merged into. */
   merged?: boolean
-  /** The copy that an earlier state of this conflicted text has become. */
+  /** The conflict copy of an earlier version of this text. */
   copy?: ConflictCopy
 }
 
-/** A conflict copy as it was made here. Earlier clients, who know of one text alone, kept its marks on the copy itself. */
+/** A conflict copy created on this device. Earlier clients stored the fingerprints of its only text on the copy itself. */
 export interface ConflictCopy extends TextFingerprints {
   id: string
-  /** What requests were to make of it. The answer to the last one may have been lost. */
+  /** Fingerprints of the texts that requests gave it. The last response may have been lost. */
   made?: TextFingerprints[]
-  /** How many of its blocks come from earlier conflicts of the same writer, and stay. Unknown before the first answer. */
+  /** Number of its blocks that come from the author's earlier conflicts, and are kept. Unknown before the first response. */
   kept?: number
 }
 
@@ -60,7 +60,7 @@ export const queueKey = (scope = getOfflineScope()) => `${queueStorageKey}:v2:${
 
 export const newQueueItemId = () => `oq_${Date.now()}_${Math.random().toString(36).slice(2, 10)}`
 
-/** Text never expires: its version protects newer words. Of anything else, a week later nobody knows if it still fits. */
+/** Text never expires: its version protects newer text. Other changes expire after a week, as they may be outdated. */
 export function isExpired(item: OfflineQueueItem): boolean {
   if (hasContentFields(item.body)) return false
   return Date.now() - Math.max(item.enqueuedAt, item.writtenAt ?? 0) >= maxAge
@@ -70,7 +70,7 @@ export function isVersionConflictItem(item: QueueFailure): boolean {
   return !!item.conflict || item.errorCode === 'VERSION_CONFLICT'
 }
 
-/** Its space has notes switched off. It is sent like any other, and arrives once they are on again. */
+/** Notes are disabled in its workspace. The item is retried like any other until they are enabled. */
 export const isFeatureDisabledItem = ({ errorCode }: QueueFailure) => errorCode === switchedOff
 
 export function markFeatureDisabled(noteId: string, scope?: string): void {
@@ -90,7 +90,7 @@ export function queuedPayloadOf(item: OfflineQueueItem): Omit<NotePayload, 'vers
   )
 }
 
-/** Tells whether an item still is what it was when its request left. */
+/** A key to check whether an item was changed since its request was sent. */
 export const payloadKey = (item: OfflineQueueItem) => JSON.stringify(item.body ?? null)
 
 export function stripQueueFailureFields(item: OfflineQueueItem): OfflineQueueItem {
@@ -119,19 +119,19 @@ export function loadOfflineQueue(scope = getOfflineScope()): OfflineQueueItem[] 
 function readQueue(key: string): OfflineQueueItem[] {
   const items = readJson<unknown>(key)
   if (!Array.isArray(items)) return []
-  // Earlier clients kept the text of a failed write twice, and no time of writing.
+  // Earlier clients stored the text of a failed write twice, and no `writtenAt`.
   return items.map(({ localPayload: _copy, ...item }: OfflineQueueItem & { localPayload?: unknown }) => ({
     ...item,
     writtenAt: item.writtenAt ?? item.enqueuedAt,
   }))
 }
 
-/** Something of the note has waited since this was last asked, and waits no more: whoever read the note before lacks it. */
+/** Whether queued changes of the note were sent since the last call: copies read before are outdated. */
 export function hasLeftQueue(noteId: string): boolean {
   return !loadOfflineQueue().some((item) => item.noteId === noteId) && seen.delete(noteId)
 }
 
-/** Earlier clients had one queue for all. The first user to sign in takes it over; without one it would never be sent. */
+/** Earlier clients had one queue for all users. The first user to sign in takes it over, so that it is sent. */
 function adoptUnscopedQueue(scope: string): OfflineQueueItem[] {
   if (isAnonymousScope(scope)) return []
   const items = readQueue(queueStorageKey)
@@ -140,7 +140,7 @@ function adoptUnscopedQueue(scope: string): OfflineQueueItem[] {
   return items
 }
 
-/** false: storage refused the queue; what was stored before is still there. */
+/** Returns false if storage is full; the previous queue is kept then. */
 export function persistQueue(items: readonly OfflineQueueItem[], scope = getOfflineScope()): boolean {
   if (items.length === 0) {
     removeKey(queueKey(scope))
@@ -155,7 +155,7 @@ export function persistQueue(items: readonly OfflineQueueItem[], scope = getOffl
   }
 }
 
-/** Notes written together have no writes in the queue: each whose words wait in its own copy counts as one. */
+/** Includes collaboratively edited notes with unsent text, which aren't in the queue: each counts as one. */
 export const countQueuedWrites = () => loadOfflineQueue().length + countWaitingSharedNotes()
 
 export function listFailedQueueItems(): OfflineQueueItem[] {
@@ -171,7 +171,7 @@ export function notifyQueueListeners(): void {
   listeners.tell(length)
 }
 
-/** Called after every change, also when another window made it. */
+/** Listeners are called after every change, including those of other windows. */
 export const subscribeOfflineQueue = listeners.add
 
 export function notifyOnForeignChanges(): void {
@@ -181,7 +181,7 @@ export function notifyOnForeignChanges(): void {
   })
 }
 
-/** Called after each change that this page has made. */
+/** Listeners are called after changes made by this page. */
 export const onOwnChange = ownChanges.add
 
 /**
@@ -216,7 +216,7 @@ export function removeQueueItem(id: string, scope?: string): boolean {
   }, scope)
 }
 
-/** Ends the writes of notes that are gone for good. */
+/** Removes the queued writes of permanently deleted notes. Returns their number. */
 export function removeQueuedWritesForNotes(noteIds: readonly string[]): number {
   let removed = 0
   changeQueue((items) => {

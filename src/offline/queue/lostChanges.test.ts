@@ -10,7 +10,7 @@ let minutes = 0
 
 beforeEach(() => {
   minutes += 1
-  // What was changed before is long past.
+  // Earlier changes have expired.
   vi.useFakeTimers({ now: Date.now() + minutes * 60_000 })
   signIn('u1')
   persistQueue([])
@@ -22,7 +22,7 @@ const write = (noteId: string, body: Record<string, unknown>) =>
 
 const name = (title: string) => write('n1', { title, version: 1 })
 
-/** Another window adds a write to the queue as it knows it. */
+/** Another window adds a write to its own, outdated state of the queue. */
 async function overwrite(known: readonly OfflineQueueItem[]): Promise<string[]> {
   const now = Date.now() + 1
   const pin = { type: 'updateNote', noteId: 'n2', url: '/notes/n2', method: 'PUT', body: { isPinned: 1 } } as const
@@ -32,7 +32,7 @@ async function overwrite(known: readonly OfflineQueueItem[]): Promise<string[]> 
   return loadOfflineQueue().map(({ noteId, body }) => `${noteId} ${body?.title ?? 'pinned'}`)
 }
 
-it('two windows that write the queue in the same moment both find their changes in it', async () => {
+it('keeps the changes of two windows that write the queue at the same time', async () => {
   name('Plan')
   expect(await overwrite([])).toEqual(['n1 Plan', 'n2 pinned'])
   const known = loadOfflineQueue()
@@ -40,7 +40,7 @@ it('two windows that write the queue in the same moment both find their changes 
   expect(await overwrite(known)).toEqual(['n1 Plan of May', 'n2 pinned', 'n2 pinned'])
 })
 
-it('a write that has ended stays away, whichever window has ended it', async () => {
+it('does not restore a completed write, whichever window has completed it', async () => {
   name('Plan')
   const [ended] = loadOfflineQueue()
   removeQueueItem(ended!.id)

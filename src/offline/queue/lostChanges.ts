@@ -4,25 +4,24 @@ import { getOfflineScope } from '../device/scope'
 import { changeQueue, type OfflineQueueItem, onOwnChange, payloadKey, queueKey } from './items'
 
 /*
- * All windows write one queue. Those that do so in the same moment replace each other's changes, since none has seen the
- * other's yet. So each page knows for a while what it has changed, and does so once more where another one's queue has come
- * without it.
- */
+* All windows share one stored queue, and may overwrite each other's changes when they write it at the same time. So each
+* page remembers its changes for a while, and repeats them if another window has stored the queue without them.
+*/
 
 interface Change {
   scope: string
-  /** What stood there before this page's last changes of it. undefined: nothing. */
+  /** The item before each of this page's last changes; undefined if it didn't exist. */
   past: (OfflineQueueItem | undefined)[]
   now: OfflineQueueItem | undefined
   changedAt: number
 }
 
 const keptFor = 10_000
-/** Somebody may type for hours without the server, and each state is a whole text. */
+/** Limits the memory used when a user types offline for hours: each state contains the whole text. */
 const maxPast = 8
-/** By then, a window that has rightly ended a write has said so. */
+/** After this time (ms), windows have reported the writes that they have completed. */
 const checkDelay = 300
-/** By the items' ids. */
+/** Changes by item id. */
 const changes = new Map<string, Change>()
 let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -60,7 +59,7 @@ function makeAgain(): void {
   changeQueue((items) => withLostChanges(items, scope), scope)
 }
 
-/** null: nothing is missing. */
+/** Returns null if no change was lost. */
 function withLostChanges(items: readonly OfflineQueueItem[], scope: string): OfflineQueueItem[] | null {
   const keyOf = (item: OfflineQueueItem | undefined) => item && payloadKey(item)
   let next: OfflineQueueItem[] | null = null
@@ -68,7 +67,7 @@ function withLostChanges(items: readonly OfflineQueueItem[], scope: string): Off
     if (change.scope !== scope || Date.now() - change.changedAt > keptFor) continue
     const stored = items.find((item) => item.id === id)
     const key = keyOf(stored)
-    // Another window may have gone on from it.
+    // Another window may have changed it further.
     const isLost = key !== keyOf(now) && (!stored || past.some((earlier) => keyOf(earlier) === key))
     if (!isLost) continue
     next ??= [...items]

@@ -117,7 +117,7 @@ describe('coalescing', () => {
   })
 })
 
-it('text that goes on from queued text stands on the version that this has reached', () => {
+it('bases text that continues queued text on the version that it has reached', () => {
   const queued = itemOf(['update', { content: 'T1', version: 3 }])
   const next = itemOf(['update', { content: 'T2', version: 2 }], {
     ancestry: extendAncestry(undefined, { content: 'T1' }),
@@ -291,7 +291,7 @@ describe('a replay', () => {
     else if (outcome.first) expect(outcome.first.conflict).toBe(true)
   })
 
-  it('tells of a note that could not follow into a folder that is gone', async () => {
+  it('notifies the user if a note could not be moved because the folder was deleted', async () => {
     const told: string[] = []
     const stop = subscribeToasts((toasts) => told.push(...toasts.map(({ message }) => message)))
     const note = { ok: true, status: 200, data: { version: 1, title: 'Barrel' } }
@@ -301,7 +301,7 @@ describe('a replay', () => {
     expect(told.at(-1)).toContain('“Barrel” stays where it was')
   })
 
-  it('tells where words are that came into a note of the trash, unless their writer threw it there', async () => {
+  it('notifies the user if text was saved in a trashed note, unless they have trashed it themselves', async () => {
     const told: string[] = []
     const stop = subscribeToasts((toasts) => told.push(...toasts.map(({ message }) => message)))
     const arrived = (title: string) => ({ ok: true, status: 200, data: { version: 2, title, isTrashed: 1 } })
@@ -312,7 +312,7 @@ describe('a replay', () => {
     expect(told.at(-1)).toContain('“Barrel” was moved to the trash')
   })
 
-  it('leaves a new note in the folder that was picked while the first one was found to be gone', async () => {
+  it('keeps the folder that was chosen while the first one turned out to be deleted', async () => {
     enqueueOfflineWrite(write(['create', { title: 'New', notebookId: 'gone' }]))
     const sent: unknown[] = []
     await replayOfflineQueue(async (_path, _method, body) => {
@@ -324,7 +324,7 @@ describe('a replay', () => {
     expect(sent.slice(0, 2)).toEqual(['gone', 'picked'])
   })
 
-  it('sends what was merged in on the way with the next run, on the version just confirmed', async () => {
+  it('sends text that was merged in during the request with the next run, on the confirmed version', async () => {
     enqueueOfflineWrite(write(['update', { content: 'T1', version: 1 }]))
     const transport = vi.fn(async () => {
       enqueueOfflineWrite(write(['update', { content: 'T2', version: 1 }]))
@@ -337,7 +337,7 @@ describe('a replay', () => {
     expect(loadOfflineQueue()).toMatchObject([{ body: { content: 'T2', version: 2 }, page: pageId }])
   })
 
-  it('never sends one user’s words in another’s name', async () => {
+  it('never sends one user’s text with another user’s session', async () => {
     persistQueue([update(), update()])
     const transport = vi.fn(async () => {
       signIn('u2')
@@ -350,7 +350,7 @@ describe('a replay', () => {
   })
 })
 
-it('retries by hand whatever is no conflict', () => {
+it('allows manual retries of everything except conflicts', () => {
   const [failed, conflict] = [
     itemOf(['update'], { blocked: true, retryCount: 10 }),
     itemOf(['update'], { conflict: true }),
@@ -391,7 +391,7 @@ it.each([
   expect(shouldQueueOffline(path, method, error)).toBe(queued)
 })
 
-it('keeps its stored forms', () => {
+it('keeps its storage format', () => {
   expect([contentFingerprint('abc'), contentFingerprint('')]).toEqual(['3:1a47e90b', '0:811c9dc5'])
   expect(deriveConflictCopyId('abc')).toBe('440edf40-be20-475c-b3cc-a02be83790f2')
   localStorage.setItem('sorna-server-url', 'https://Notes.example.org/')
@@ -402,25 +402,25 @@ it('keeps its stored forms', () => {
   vi.unstubAllGlobals()
 })
 
-describe('a save has arrived', () => {
+describe('after a confirmed save', () => {
   const waiting = (body: Record<string, unknown>) => itemOf(['update', body, pageId], { writtenAt: Date.now() + 1000 })
   const server = { id: 'n1', version: 5, title: 'Title', content: 'a' }
   const settled = (item: OfflineQueueItem, confirmed: typeof server, sent: object) =>
     settleQueuedText([item], confirmed, sent, Date.now(), pageId).map(({ body }) => body)
-  it('what was typed since waits on the version that it has grown from', () => {
+  it('keeps later text queued on the version that it is based on', () => {
     const later = waiting({ title: 'Title', content: 'ab', version: 4 })
     expect(settled(later, server, { content: 'a' })).toEqual([{ title: 'Title', content: 'ab', version: 5 }])
-    // The server has joined it with words of others, which what was typed since lacks.
+    // The server has merged it with others' changes, which the later text lacks.
     expect(settled(later, { ...server, content: 'a, theirs' }, { content: 'a' })).toMatchObject([{ version: 4 }])
   })
 
-  it('a name that has arrived says nothing of the text beside it, which others may have changed', () => {
+  it('does not confirm the text when only the title was saved', () => {
     const later = waiting({ title: 'Title', content: 'ab', version: 4 })
     expect(settled(later, { ...server, content: 'theirs' }, { title: 'Title' })).toMatchObject([{ version: 4 }])
   })
 })
 
-it('a text that its page does not go on from is nobody’s: no later save counts for it', () => {
+it('does not confirm a text that its page no longer continues', () => {
   const queue = addWrite(
     [itemOf(['update', { content: 'a', version: 2 }])],
     itemOf(['update', { content: 'b', version: 3 }]),
@@ -428,7 +428,7 @@ it('a text that its page does not go on from is nobody’s: no later save counts
   expect(queue.map(({ page }) => page)).toEqual(['none', 'A'])
 })
 
-it('lays what waits over the rows that the server lists', () => {
+it('applies unsent changes to the rows that the server lists', () => {
   const row = { id: 'n1', title: 'Harbour', contentText: 'old words', textLength: 9, version: 1 } as NoteListItem
   const other = { ...row, id: 'n2' }
   enqueueOfflineWrite(write(['update', { content: 'new words', contentText: 'new words', version: 1 }]))

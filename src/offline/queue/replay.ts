@@ -49,7 +49,7 @@ export interface TransportAnswer {
   data?: unknown
 }
 
-/** Answers HTTP errors with `ok` false and throws only when no answer came. Reads the session's token at once. */
+/** Returns HTTP errors with `ok: false`, and throws only if there is no response. Reads the session's token at once. */
 export type QueueTransport = (
   path: string,
   method: string,
@@ -68,7 +68,7 @@ const lockedCode = 'NOTE_LOCKED'
 const blank = { content: '', contentText: '' }
 let running: Promise<QueueReplayResult> | null = null
 
-/** One window at a time: others wait, then find the queue shorter. Pages on plain http have no such lock. */
+/** Runs `work` in one window at a time. Pages on plain http run it without a lock. */
 export function withQueueLock<T>(work: () => Promise<T>): Promise<T> {
   const locks = typeof navigator === 'undefined' ? undefined : navigator.locks
   return locks ? (locks.request(`sorna-offline-queue:${getOfflineScope()}`, work) as Promise<T>) : work()
@@ -98,10 +98,10 @@ async function runOfflineQueueReplay(transport: QueueTransport): Promise<QueueRe
   return result
 }
 
-/** `later`: nothing wrong with the item, but this run is over. */
+/** `later`: the item is fine, but this run ends. */
 type Outcome = 'delivered' | 'failed' | 'passed' | 'failedAndStop' | 'later'
 
-/** One item's way to the server. Every step reads the stored item afresh: the page goes on writing meanwhile. */
+/** Sends one item to the server. Every step reads the stored item again, since the page may change it meanwhile. */
 class Delivery {
   constructor(
     private readonly id: string,
@@ -148,10 +148,10 @@ class Delivery {
   }
 
   private async request(item: OfflineQueueItem, method: string, url: string, body: unknown) {
-    // The request carries the token of whoever is signed in now: never send another user's words with it.
+    // The request uses the current user's token: never send another user's text with it.
     if (getOfflineScope() !== this.scope) return 'later' as const
     try {
-      // Whoever has locked the note since wants it to stay as it is.
+      // The note may have been locked since: it must not change then.
       const sent =
         method === 'PUT' && hasContentFields(body as object | null) ? { ...(body as object), unlessLocked: true } : body
       const answer = await this.transport(url, method, sent, { idempotencyKey: item.id, item })
@@ -159,15 +159,15 @@ class Delivery {
         traceAnswer(item, 'queue.postponed', method, answer)
         return 'later' as const
       }
-      // Its space has notes switched off: the text waits until they are on again, and holds up nothing else.
+      // Notes are disabled in its workspace: the text stays queued until they are enabled, and blocks no other item.
       if (answer.status === 403 && fieldsOf(answer).code === 'FEATURE_DISABLED') {
         markFeatureDisabled(item.noteId, this.scope)
         traceAnswer(item, 'queue.postponed', method, answer)
         return 'passed' as const
       }
-      // A network that asks for a sign-in of its own answers everything with a web page.
+      // A captive portal answers every request with a web page.
       if (answer.ok && !isFromServer(answer, method)) throw new TypeError(t('offline.queue.foreignAnswer'))
-      // It may refuse everything that way, too: the note is neither gone nor out of reach.
+      // It may also refuse requests with a web page: that doesn't mean that the note is deleted or inaccessible.
       const isWebPage = answer.data === undefined && [403, 404].includes(answer.status)
       if (answer.ok) return answer
       if (classifyFailure(answer) === 'rejected' && !isWebPage) {
@@ -180,7 +180,7 @@ class Delivery {
       markAttemptFailed(item, { errorCode: `HTTP_${status}`, message, status, mayBlock: true }, this.scope)
     } catch (error) {
       const message = (error as Error | null)?.message || 'Network error'
-      // A request that the server never finishes may well be the item's own fault.
+      // The item itself may be the reason why the server doesn't finish the request.
       const mayBlock = nameOf(error) === 'AbortError'
       traceStep(item.noteId, 'queue.unanswered', { own: item.body, request: method, why: getSendFailureReason(error) })
       markAttemptFailed(item, { errorCode: 'NETWORK_ERROR', message, mayBlock }, this.scope)
@@ -209,7 +209,7 @@ class Delivery {
     const isConflict = answer.status === 409 || code === 'VERSION_CONFLICT'
     if (isConflict && item.type === 'updateNote' && hasContentFields(item.body)) return this.compare(item)
     if (item.type === 'updateNote' && answer.status === 404 && item.body?.notebookId !== undefined) {
-      // Either the note is gone, or the folder that it should go to.
+      // Either the note or its target folder was deleted.
       const note = await this.request(item, 'GET', `/notes/${item.noteId}`, undefined)
       if (typeof note === 'string') return note
       if (note.ok) tellOfLostFolder(note.data as Note)
@@ -219,9 +219,9 @@ class Delivery {
   }
 
   /**
-   * The folder may be gone, and not the note: sent without one, the text finds a place. A new note also leaves a folder, and
-   * then a space, where its writer may write no more.
-   */
+  * Removes the folder from the request if it may have been deleted, so that the text is saved anyway. For a new note, also
+  * removes a folder and then a workspace in which the user can no longer write.
+  */
   private leaveLostPlace({ type, body }: OfflineQueueItem, refusal: { status: number; code: unknown }): boolean {
     const isNew = type === 'createNote'
     if (refusal.status !== 404 && !(isNew && isNoteInaccessible(refusal))) return false
@@ -232,7 +232,7 @@ class Delivery {
       const { [place]: _lost, ...rest } = stored.body ?? {}
       return { ...stored, body: rest }
     })
-    // Nobody looks for it there.
+    // The user wouldn't look for it there.
     const isSentHome = place === 'workspaceId' || (refusal.status === 403 && !body?.workspaceId)
     if (isSentHome) toast.info(t('offline.conflict.movedOut', { title: String(body?.title ?? '') }), 8000)
     return true
@@ -251,7 +251,7 @@ class Delivery {
       return this.fail(item, 'NOTE_NOT_FOUND', t('offline.queue.noteGone'), false, 404)
     }
     const { code, error } = fieldsOf(answer)
-    // Our own server says why, and never takes it. A proxy's limit can be raised.
+    // A 413 with an error code is from our own server, and final. A proxy's limit can be raised.
     if (status === 413 && !error) return this.fail(item, 'HTTP_413', t('api.proxyLimit'), true, status)
     return this.fail(item, String(code || `HTTP_${status}`), describeHttpFailure(answer), false, status)
   }
@@ -261,7 +261,7 @@ class Delivery {
       recordOfflineIdMapping(item.noteId, note.id, this.scope)
     }
     if (item.type === 'deleteNote') {
-      // Gone for good: whatever else was written to the note before ends with it.
+      // Permanently deleted: earlier writes to the note are obsolete.
       dropOrphanedDrafts([item.noteId])
       changeQueue((items) => {
         const end = items.findIndex(({ id }) => id === item.id)
@@ -279,11 +279,11 @@ class Delivery {
     return 'delivered'
   }
 
-  /** A newer text was merged in while its predecessor travelled: it waits, on the version just confirmed. */
+  /** Text that was merged in during the request stays queued, based on the confirmed version. */
   private moveOn(sent: OfflineQueueItem, note: Note | undefined): void {
     if (typeof note?.version !== 'number' || !hasContentFields(sent.body)) return
     this.rewrite((item) => {
-      // Text by somebody else beside the saved title: the older version must stay, to be noticed.
+      // Others have changed the text beside the saved title: keep the older version, so that the conflict is detected.
       if (sent.body?.content === undefined && !descendsFrom(item.ancestry, 'content', note.content)) return item
       const update = asUpdate(item, note)
       if (hasRemoteChanges(note, sent.body ?? {})) {
@@ -299,7 +299,7 @@ class Delivery {
     changeQueue((items) => items.map((item) => (item.id === this.id ? change(item) : item)), this.scope)
   }
 
-  /** The server's text has moved on, or may have. Whether that is a conflict, only the text itself can tell. */
+  /** The server may have a newer text. Compares the texts to find out whether they conflict. */
   private async compare(item: OfflineQueueItem): Promise<Outcome | 'again'> {
     const copy = await getNote(item.noteId)
     if (copy) rememberLocalText(copy)
@@ -310,7 +310,7 @@ class Delivery {
     if (!this.isUnchanged(item)) return 'again'
     const update = asUpdate(item, server)
     const isConverted = typeof update.body?.content === 'string' && isOtherFormat(update.body, server)
-    // Whoever still writes in it brings the words along.
+    // A pane that still shows the note moves the text into the new format itself.
     if (isConverted && (item.page === pageId ? runConversionHandler(server) : isOtherPageOpen(item.page))) {
       traceStep(item.noteId, 'queue.leftToPane', { own: item.body, server })
       return 'passed'
@@ -334,18 +334,18 @@ class Delivery {
     return 'failed'
   }
 
-  /** From now on it is a text like any other that was written on the server's. */
+  /** Replaces the item's text by its converted version, based on the server's text. */
   private convert(item: OfflineQueueItem, body: object, server: Note): Outcome | 'again' {
     rememberText(server.id, server.content)
     const { passed } = extendAncestry(item.ancestry, item.body ?? {})
     const ancestry = { base: mergeBaseOf(server), passed }
     keepMergeBase(server.id, ancestry)
-    // Somebody may have opened the note meanwhile, and writes on in the older format.
+    // Another page may have taken the text over meanwhile, and continue in the older format.
     this.rewrite((stored) => (stored.page === item.page ? { ...item, body: { ...body }, ancestry } : stored))
     return 'again'
   }
 
-  /** The item stays as its writer's text until then: what is typed meanwhile doesn't know the changes of others. */
+  /** Sends merged text. The item keeps the user's own text until then, since later edits lack the changes of others. */
   private async sendJoined(item: OfflineQueueItem, body: object): Promise<Outcome | 'again'> {
     const answer = await this.request(item, item.method, item.url, body)
     if (typeof answer === 'string') return answer
@@ -353,7 +353,7 @@ class Delivery {
     return answer.status === 409 ? 'again' : this.refuse(item, answer)
   }
 
-  /** The next sync makes a copy of it. */
+  /** Marks the update as a conflict; the next sync creates a copy of it. */
   private file(update: OfflineQueueItem, conflict: { serverVersion?: number; message: string }): void {
     const { noteId, page } = update
     traceStep(noteId, 'queue.filed', { own: update.body, base: update.ancestry?.base })
@@ -364,19 +364,19 @@ class Delivery {
   }
 }
 
-/** Earlier clients stopped text that had waited a week. */
+/** Whether the item is blocked. Ignores the blocks that earlier clients set on text after a week. */
 function isStopped(item: OfflineQueueItem): boolean | undefined {
   return item.blocked && !(item.errorCode === 'QUEUE_ITEM_EXPIRED' && hasContentFields(item.body))
 }
 
-/** The session or the moment is refused, not the write: it waits for a better one. */
+/** Whether the session or a temporary problem is the reason for the refusal, not the write itself. */
 function isNotAboutTheItem(answer: TransportAnswer): boolean {
   const { status } = answer
   if (status === 403) return isSessionOver({ status, code: fieldsOf(answer).code })
   return status < 500 && classifyFailure({ status }) === 'temporary'
 }
 
-/** Only the note itself confirms that its text has arrived. */
+/** Whether the response is really from our server: only a note confirms that its text was saved. */
 function isFromServer({ status, data }: TransportAnswer, method: string): boolean {
   if (method === 'DELETE') return data !== undefined || status === 204
   return typeof (data as Partial<Note> | null | undefined)?.version === 'number'
@@ -405,22 +405,22 @@ interface AnswerFields {
 
 const fieldsOf = ({ data }: TransportAnswer) => (data && typeof data === 'object' ? data : {}) as AnswerFields
 
-/** The note stays where it was. */
+/** Notifies the user that the note wasn't moved because the folder was deleted. */
 function tellOfLostFolder({ title }: Note): void {
   const name = title || t('offline.conflict.untitled')
   toast.info(t('offline.queue.folderGone', { title: name }), 8000)
 }
 
 /**
- * A note that was written on here is created blank, and its text follows as an update. Its first version is then the
- * same for every page, and texts that several pages wrote on it meet as any others do.
- */
+* A note that was edited after its creation is created blank, and its text follows as an update. All pages then share the
+* same first version, on which their texts can be merged.
+*/
 function bodyToSend(item: OfflineQueueItem): Record<string, unknown> | null {
   if (item.type !== 'createNote' || isLocalNoteId(item.noteId)) return item.body
   return { ...item.body, id: item.body?.id ?? item.noteId, ...(item.merged && blank) }
 }
 
-/** A note that the server already has takes its queued create as an update: its text, and what differs otherwise. */
+/** Turns a queued create into an update if the server already has the note: its text, and all fields that differ. */
 function asUpdate(item: OfflineQueueItem, server: Note): OfflineQueueItem {
   if (item.type !== 'createNote') return item
   function differs([name, value]: [string, unknown]): boolean {

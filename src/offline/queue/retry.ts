@@ -16,7 +16,7 @@ interface FailureOptions {
   retryCount?: number
 }
 
-/** Stops an item: it stays with its text until somebody retries it or a newer write comes. */
+/** Blocks an item: it keeps its text until the user retries it or a newer write is merged in. */
 export function markQueueItemFailed(
   item: OfflineQueueItem,
   errorCode: string,
@@ -42,14 +42,14 @@ export function markQueueItemFailed(
   )
 }
 
-/** Counts a failure that the next run may not meet again. */
+/** Counts a temporary failure. */
 export function markAttemptFailed(
   item: OfflineQueueItem,
   failure: { errorCode: string; message: string; status?: number; mayBlock: boolean },
   scope?: string,
 ): void {
   const now = Date.now()
-  // A server that can't be reached says nothing about the item: that alone never stops it.
+  // An unreachable server isn't the item's fault, and never blocks it.
   const retryCount = Math.min(item.retryCount + 1, failure.mayBlock ? maxRetry : maxRetry - 1)
   const isBlocked = retryCount >= maxRetry
   patchQueueItem(
@@ -94,7 +94,7 @@ export function retryAllQueueItems(): number {
   return isStored ? count : 0
 }
 
-/** `trace`: by note, what became of its last texts. */
+/** Returns the queue as JSON. `trace`: by note, the processing of its latest texts. */
 export async function exportQueueDiagnostics(): Promise<string> {
   const trace = await readTrace()
   const items = loadOfflineQueue()
