@@ -24,8 +24,8 @@ import { useToolbarKey } from './ui/useToolbarKey'
 import { dismissNoteLinkPicker } from './viewState/noteLinkTrigger'
 
 /*
- * The places around a note's text, from top to bottom. What stands in them reads `useRichTextEditor`, so it takes no
- * inputs here. A presentation has no toolbars.
+ * The slots around a note's text, from top to bottom. Their components read `useRichTextEditor` and so need no props.
+ * Presentations have no toolbars.
  */
 
 /** Above the scrolling sheet: the toolbars. */
@@ -71,7 +71,7 @@ export function OverEditor() {
     <>
       <FormatPainterMode />
       <ShownPicture />
-      {/* What was chosen stays while the note is locked elsewhere. */}
+      {/* Stays mounted while the note is locked, to keep the chosen files. */}
       <MediaChoice />
       {editable && (
         <>

@@ -16,7 +16,8 @@ type Replacement = ReplaceStep | ReplaceAroundStep
 export const isReplacement = (step: unknown) => step instanceof ReplaceStep || step instanceof ReplaceAroundStep
 
 /**
- * Replacements in one document, from its start to its end: one, until words of others stand between what it has put in.
+ * An undo step that keeps text inserted by other users. It consists of one replacement, or of several, in document
+ * order, if other users have inserted text within the range.
  */
 export class CollaborativeUndoStep extends Step {
   constructor(
@@ -63,7 +64,7 @@ export class CollaborativeUndoStep extends Step {
     const written = findLaterInsertions(mapping)
     const mapped = this.parts.map((part) => part.map(mapping))
     if (mapped.every((part) => part === null)) return null
-    // Each keeps its number, by which the history finds places in what it brings back.
+    // Deleted parts become empty ones: the history maps positions by the index of each part.
     const parts = mapped.map((part, index) => part ?? nothingAt(mapping.map((this.parts[index] as Replacement).from)))
     const later = parts.map((part) => {
       if (part.from === part.to) return written.filter(({ from, to }) => isBeside(part, from, to))
@@ -105,7 +106,7 @@ function findGone(step: Replacement): readonly DocumentRange[] {
   ]
 }
 
-/** Only the document tells which words those are, and what of the blocks around them can go. */
+/** Decides in `apply` which parts can be deleted, because that depends on the current document. */
 class SparingStep extends CollaborativeUndoStep {
   constructor(
     private readonly whole: readonly Replacement[],

@@ -241,7 +241,7 @@ describe('note changes', () => {
     it.each([
       ['text', 1],
       ['a line', 0],
-    ])('goes there as %s with what others have written in it, which had brought it back', (_, depth) => {
+    ])('is moved there (pasted as %s) with the remote changes that had restored it', (_, depth) => {
       const { editor, take, paste, receive } = openLines(depth)
       take('two', 'cut')
       expect(written(editor)).toBe('a:one / b: / d:end')
@@ -252,7 +252,7 @@ describe('note changes', () => {
       expect(written(editor)).toBe('a:one / b:two / b: / d:end / c:two more')
     })
 
-    it('and back again, when that is undone, with what they have written since', () => {
+    it('is moved back by undo, with later remote changes', () => {
       const { editor, take, paste, receive } = openLines()
       take('two', 'cut')
       receive('two more')
@@ -269,7 +269,7 @@ describe('note changes', () => {
       expect(written(editor)).toBe('a:one / c:two more words / b: / d:end')
     })
 
-    it('also where their words come later', () => {
+    it('gets remote changes that arrive after the paste', () => {
       const { editor, take, paste, receive } = openLines()
       take('two', 'cut')
       paste('end')
@@ -278,7 +278,7 @@ describe('note changes', () => {
       expect(written(editor)).toBe('a:one / b: / d:end / c:two more')
     })
 
-    it('also in front of another line, which stays what it was once Enter parts the two', () => {
+    it('gets its id back when Enter separates it from the line it was pasted into', () => {
       const { editor, take, paste } = openLines()
       take('two', 'cut')
       paste('end', true)
@@ -293,7 +293,7 @@ describe('note changes', () => {
       expect(written(editor)).toMatch(/^a:(?:zero)?one /)
     })
 
-    it('but not when it was copied, or brought back by its writer', () => {
+    it('gets a new id if it was copied, or restored by undo before the paste', () => {
       const { editor, take, paste, receive } = openLines()
       take('two', 'copy')
       paste('one')

@@ -61,8 +61,8 @@ export interface EditorHandle {
   /** Appends Markdown to the note. Returns false if the editor can't. */
   appendMarkdown?(markdown: string): boolean
   /**
-   * From now on the text is the shared one, with what was typed here until now. `false`: not yet, words are still on
-   * their way to the note.
+   * Starts collaborative editing: the editor uses the shared text, merged with local edits. Returns false while text is
+   * still being saved to the note; try again later.
    */
   joinText?(shared: SharedText): boolean
   /** Ends collaborative editing: the editor uses the note's own text again. */

@@ -32,8 +32,7 @@ const ofOwnSteps = (field: StateField<Past>): StateField<Past> => ({
     const next = field.apply(withOwnSteps(transaction), past, before, after)
     const undone = transaction.getMeta('appendedTransaction')?.getMeta('history$')
     if (!undone || !transaction.docChanged) return next
-    // Changes appended to an undo, such as a table repair, are recorded in one stack only: the other needs the maps,
-    // too.
+    // Changes appended to an undo, such as a table repair, are recorded in one stack only. The other needs their maps.
     const { maps } = transaction.mapping
     return Object.assign(next, undone.redo ? { undone: next.undone.addMaps(maps) } : { done: next.done.addMaps(maps) })
   },

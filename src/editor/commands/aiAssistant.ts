@@ -85,8 +85,9 @@ export function insertAiResult(
 }
 
 /**
- * Where blocks stand that are inserted in front of a block's first word, so that they don't run into it. Items of a
- * list join the list there. null: the position is within or behind the text, or the blocks have no place above it.
+ * Where to insert blocks if the position is at the start of a block with text: above it, so that they aren't merged
+ * with it. List items are added to the surrounding list. Returns null for other positions, or if the blocks aren't
+ * allowed there.
  */
 function findPlaceAbove(
   document: Node,
@@ -109,8 +110,8 @@ function findPlaceAbove(
 }
 
 /**
- * The answer's first and last text joins the line that it is put into. Other blocks, such as lists, stand below that
- * line, and continue the list that the line is in.
+ * Prepares an answer for insertion into a line: its first and last paragraph are merged with the line, separated by
+ * spaces. Other blocks, such as lists, are inserted below it, and continue the list that contains the line.
  */
 function formatForLine(document: Node, position: number, { content, openStart, openEnd }: Slice): Slice {
   const $position = document.resolve(clampPosition(document, position))
@@ -119,7 +120,7 @@ function formatForLine(document: Node, position: number, { content, openStart, o
   const block = content.firstChild
   if (before.trim() && block && block.type.name !== 'paragraph') {
     const isWithin = after.trim() !== ''
-    // The item around the line, which the answer's first words don't belong to, nor its last ones to what follows.
+    // Empty items at both ends are merged with the current one, so that the answer's own items stay separate.
     const around = $position.node(-2)?.type === block.type && block.firstChild?.type.createAndFill()
     if (!around) return new Slice(content, 0, isWithin ? 0 : openEnd)
     const isAlone = content.childCount === 1

@@ -33,7 +33,7 @@ const lastToast = () => toasts.at(-1)?.type
 
 const refusedByProxy = new UploadRequestError('Too large for the proxy.', { code: 'HTTP_ERROR', status: 413 })
 
-describe('a picture from a file', () => {
+describe('an image from a file', () => {
   it('is inserted at its original position after the upload', async () => {
     const { editor, session } = openEditor(doc(p('a'), p('b')))
     select(editor, 'a')
@@ -258,7 +258,7 @@ describe('a block that the assistant continues', () => {
 describe('note links', () => {
   const note = { id: '0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d', title: 'Plan' }
 
-  it('replace what was typed after the brackets', () => {
+  it('replace the text typed after the brackets', () => {
     const { editor, session } = openEditor(doc(p('see ')))
     vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 10, left: 5, right: 5 })
     editor.commands.focus('end')

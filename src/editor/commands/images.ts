@@ -14,7 +14,7 @@ import '../texts'
 
 type ImageAttributes = { src: string } & Partial<Record<'title' | 'alt' | 'width' | 'rotation' | 'flipX', unknown>>
 
-/** The attributes of the selected picture; null when something else is selected. */
+/** The attributes of the selected image; null if no image is selected. */
 export function selectedImage({ editor }: EditorSession): ImageAttributes | null {
   const selection = editor?.state.selection
   if (!(selection instanceof NodeSelection) || selection.node.type.name !== 'image') return null
@@ -37,7 +37,7 @@ function showPicture({ shownPicture }: EditorSession, picture: HTMLImageElement)
   if (src) shownPicture.set({ src, rotation: Number(imageRotation) || 0, flipX: imageFlipX === 'true' })
 }
 
-/** A click opens a picture in a note that can't be edited, a double click in one that can. */
+/** Opens the clicked image. Called on click in read-only notes, and on double click in editable ones. */
 export function handleImageClick(session: EditorSession, event: MouseEvent): boolean {
   if (!(event.target instanceof HTMLImageElement)) return false
   event.preventDefault()

@@ -1,7 +1,7 @@
 import { nextFootnoteId } from '@/content/schema/footnotes'
 import type { EditorSession } from '../editorSession'
 
-/** A reference at the caret or after the selected words, and its definition, still empty, at the end of the note. */
+/** Inserts a footnote reference after the selection, and an empty footnote at the end of the note. */
 export function insertFootnote({ editor }: EditorSession): void {
   if (!editor) return
   const identifier = nextFootnoteId(editor)

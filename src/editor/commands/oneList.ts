@@ -3,8 +3,8 @@ import { Fragment, type Node, type NodeRange, type NodeType } from '@tiptap/pm/m
 import { AllSelection, TextSelection, type Transaction } from '@tiptap/pm/state'
 
 /*
- * Paragraphs and lists that are selected together become one list, with the items of those lists among the others. The
- * framework alone would hang the lists below the paragraph before them, as they are.
+ * Converts selected paragraphs and lists to a single list. Tiptap's own command would nest the existing lists below the
+ * paragraph before them.
  */
 export const oneList = Extension.create({
   name: 'oneList',

@@ -14,8 +14,8 @@ const namesLinks = 'sorna:namesLinks'
 export const namingLinks = (transaction: Transaction): Transaction => transaction.setMeta(namesLinks, true)
 
 /**
- * A link whose words somebody has edited has words of its own from then on. What is typed right before or behind one
- * that follows its title belongs to the sentence: the title would take its place.
+ * Turns a link with an automatic title into one with a fixed text when the user edits its text. Text typed directly
+ * before or after the link is excluded from it: otherwise the next title update would replace it.
  */
 export const keepEditedLinkText = Extension.create({
   name: 'sornaOwnWords',

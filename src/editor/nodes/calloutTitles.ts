@@ -64,7 +64,7 @@ function removeMarker(view: EditorView): boolean {
   return true
 }
 
-/** Joins the title with the line before it, without the marker. */
+/** Delete at the end of a line joins the callout title after it, without the marker. */
 function joinTitle(view: EditorView): boolean {
   const { selection, doc, tr } = view.state
   const { $head, head, empty } = selection

@@ -423,7 +423,7 @@ describe('HTML of other programs', () => {
   })
 })
 
-describe('text with pictures from a word processor', () => {
+describe('text with images from a word processor', () => {
   const id = '0123456789abcdef0123456789abcdef'
   const picture = (bytes: string) => `{\\*\\shppict{\\pict\\picw10{\\*\\blipuid ${id}}\\pngblip\n${bytes}}}`
   const pixel = `89504e470d0a1a0a\n${'00'.repeat(200)}`

@@ -11,8 +11,8 @@ import { stormSeeds } from '@/offline/testBench'
 import { openEditor } from '../testEditor'
 
 /*
- * Notes by chance on each road that a text can take. A reader sees the same words, looks, links, pictures and ticks
- * afterwards. `STORMS=500 npx vitest run everyRoad` takes new ones, and prints their seeds.
+ * Converts random notes in every supported way and back. Text, formatting, links, images and checkboxes must be
+ * unchanged. `STORMS=500 npx vitest run randomRoundTrips` uses new random notes, and prints their seeds.
  */
 
 const schema = getInlineImageSchema()

@@ -15,7 +15,9 @@ export interface ResizeHandles {
   destroy(): void
 }
 
-/** A centred image (`isSymmetric`) grows on both sides, so its width changes by twice the distance. */
+/**
+ * The new width during a drag. `isSymmetric` (Alt key): both sides move, so the width changes by twice the distance.
+ */
 export function computeDragWidth({ startX, startWidth, corner }: ResizeDrag, x: number, isSymmetric: boolean): number {
   const direction = corner.endsWith('e') ? 1 : -1
   return clampImageWidth(startWidth + direction * (x - startX) * (isSymmetric ? 2 : 1))
