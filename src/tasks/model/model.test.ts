@@ -18,14 +18,14 @@ describe('dates', () => {
     expect(isStartAfterDue(start, dueDate, dueAt)).toBe(isAfter)
   })
 
-  it('a new day keeps the time; no day ends the series', () => {
+  it('keeps the time when the date changes, and ends the repetition when it is cleared', () => {
     const due = { dueAt: '2024-05-06T18:00', repeatRule: 'weekly' } as const
     expect(buildDueDatePatch(due, '2024-05-09')).toEqual({ dueDate: '2024-05-09', dueAt: '2024-05-09T18:00' })
     expect(buildDueDatePatch(due, '')).toMatchObject({ dueDate: null, dueAt: null, repeatRule: 'none' })
     expect(taskTimePart('2024-05-06 09:30:00')).toBe('09:30')
   })
 
-  it('numbers stay within their bounds', () => {
+  it('clamps numbers to their limits', () => {
     expect([
       clampTaskInteger(12.9, 1, 12, 1),
       clampTaskInteger('x', 1, 12, 7),
@@ -36,7 +36,7 @@ describe('dates', () => {
 })
 
 describe('the tree', () => {
-  it('lists every task once, whatever their parents say', () => {
+  it('lists every task once, even with missing or circular parents', () => {
     const tasks = [
       task('a', { parentId: 'b' }),
       task('b', { parentId: 'a' }),
@@ -55,7 +55,7 @@ describe('the tree', () => {
     ])
   })
 
-  it('works progress out from the leaves up', () => {
+  it('computes progress from the leaves up', () => {
     const [root] = buildTaskTree([
       task('root'),
       task('done', { parentId: 'root', isCompleted: 1 }),
@@ -66,7 +66,7 @@ describe('the tree', () => {
     expect(root && computeTaskProgress(root)).toEqual({ progress: 75, completedChildren: 1, totalChildren: 2 })
   })
 
-  it('bears subtasks in subtasks, however deep', () => {
+  it('supports deeply nested subtasks', () => {
     const deep = Array.from({ length: 30_000 }, (_, at) => task(`${at}`, { parentId: at === 0 ? null : `${at - 1}` }))
     const [root] = buildTaskTree(deep)
     expect(root && computeTaskProgress(root)).toMatchObject({ progress: 0, totalChildren: 1 })
@@ -89,7 +89,7 @@ describe('dependencies', () => {
   const edge = (predecessorTaskId: string, successorTaskId: string) =>
     ({ predecessorTaskId, successorTaskId }) as TaskDependency
 
-  it('never close a circle', () => {
+  it('rejects circular dependencies', () => {
     const edges = [edge('a', 'b'), edge('b', 'c')]
     expect(wouldCreateDependencyCycle(edges, 'c', 'a')).toBe(true)
     expect(wouldCreateDependencyCycle(edges, 'a', 'c')).toBe(false)
@@ -145,12 +145,12 @@ describe('repeating', () => {
     // The mid-autumn festival, and a 30th in a month of 29 days.
     [custom({ calendar: 'lunar', interval: 1, lunarMonth: 8, lunarDay: 15 }), '2024-09-17', {}, '2025-10-06'],
     [custom({ calendar: 'lunar', interval: 1, lunarMonth: 12, lunarDay: 30 }), '2024-02-09', {}, '2025-01-28'],
-    // New moons near midnight: new year on a Saturday and on a Sunday.
+    // New moons close to midnight: the new year falls on a Saturday and on a Sunday.
     [custom({ calendar: 'lunar', interval: 1, lunarMonth: 1, lunarDay: 1 }), '2026-02-17', {}, '2027-02-06'],
     [custom({ calendar: 'lunar', interval: 1, lunarMonth: 1, lunarDay: 1 }), '2029-02-13', {}, '2030-02-03'],
     // After the last year of the published calendar.
     [custom({ calendar: 'lunar', interval: 1, lunarMonth: 1, lunarDay: 1 }), '2100-02-09', {}, '2101-01-29'],
-    // 2023 had a second second month, which doesn't count.
+    // 2023 had a leap second month, which is ignored.
     [custom({ calendar: 'lunar', interval: 1, lunarMonth: 2, lunarDay: 10 }), '2022-03-12', {}, '2023-03-01'],
     [custom({ frequency: 'week', interval: 3, weekdays: [1, 5] }), '2024-05-06', { today: '2024-05-18' }, '2024-05-27'],
     [{ repeatRule: 'monthly', repeatInterval: 5 }, '2024-01-31', { today: '2024-12-01' }, '2025-04-30'],
@@ -175,7 +175,7 @@ describe('repeating', () => {
     expect(process.cpuUsage(started).user / 1000).toBeLessThan(500)
   })
 
-  it('takes no other day where the calendar ends before that of the rule', () => {
+  it('returns null if the next occurrence is outside the supported calendar range', () => {
     const next = (repeatRule: string, due: string, seriesDay = due) =>
       nextRepeatDay({ repeatRule, repeatInterval: 1, repeatRuleJson: null } as Task, due, { seriesDay })
     expect(next('yearly', '9999-01-01')).toBeNull()

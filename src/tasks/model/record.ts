@@ -1,18 +1,18 @@
 import type { Task } from '@/api/routes/tasks'
 import { clampTaskInteger } from './fields'
 
-/** What only the server says of a task. */
+/** Task fields that only the server sets. */
 type GivenField =
   ('id' | 'userId' | 'workspaceId' | 'createdAt' | 'updatedAt') | ('activeReminderCount' | 'creatorName' | 'clientKey')
 
-/** They depend on one another, or name something: requests, backups and tables have a rule of their own for each. */
+/** Fields that depend on others or refer to records: requests, backups and tables validate them separately. */
 type RuledField =
   | ('title' | 'description' | 'priority' | 'sortOrder' | 'noteId' | 'parentId' | 'projectId')
   | ('status' | 'isCompleted' | 'completedAt' | 'startDate' | 'dueDate' | 'dueAt')
   | `repeat${string}`
   | `capture${string}`
 
-/** What a new task has, and all that can be written in one: the server's columns and the copies on devices follow. */
+/** All writable task fields with their defaults. Server columns and device copies are derived from this. */
 export const newTask: Required<Omit<Task, GivenField>> = {
   title: '',
   description: '',
@@ -41,7 +41,7 @@ export const newTask: Required<Omit<Task, GivenField>> = {
   captureSourceTitle: null,
 }
 
-/** All others. Each makes its exact form of whatever a request, a backup or the cell of a table holds; all three follow. */
+/** All other fields, each with a function that normalizes values from requests, backups and table cells. */
 const plainFields = {
   estimatedMinutes(value: unknown): number | null {
     const minutes = clampTaskInteger(value, 0, 100_000, -1)
@@ -53,7 +53,7 @@ export type PlainFields = { [Name in keyof typeof plainFields]: ReturnType<(type
 
 export const plainFieldNames = Object.keys(plainFields) as (keyof PlainFields)[]
 
-/** Those that the record has. */
+/** Returns the normalized plain fields that the record contains. */
 export function readPlainFields(record: object): Partial<PlainFields> {
   const values = record as Record<string, unknown>
   const present = plainFieldNames.filter((name) => name in values)

@@ -79,8 +79,8 @@ export function parseRepeatEndCount(text: string): number | null {
 export const repeats = (task: Pick<Task, 'repeatRule'>): boolean => !!task.repeatRule && task.repeatRule !== 'none'
 
 /**
- * The due day of the next task of a series, counted from this one's; days before `today` are passed over. `seriesDay` is
- * the due day with which the series began: after the last of February, the 31st comes back. null: no such day.
+ * The due day of the next occurrence after `due`, skipping days before `today`. `seriesDay` is the first due day of the
+ * series: it brings back the 31st after a shorter month. Returns null if there is no such day.
  */
 export function nextRepeatDay(
   task: Pick<Task, 'repeatRule' | 'repeatInterval' | 'repeatRuleJson'>,
@@ -125,15 +125,15 @@ export function nextRepeatDay(
   }
 
   /**
-   * Of the days that the rule has in each interval, in order. The first interval is the due day's own, since the rule's day
-   * may still come in it. What was missed until today is passed over at once, however long ago the task was due, and the
-   * interval after that one always has a day.
+   * Returns the first matching day after the due day that isn't before today. The search starts with the interval of the
+   * due day, or skips directly to the current one for tasks that are long overdue. The interval after it always has a
+   * matching day.
    */
   function firstLeft(missed: number, daysAfter: (units: number) => (string | null)[]): string | null {
     const first = Math.max(0, Math.floor(missed / interval))
     for (const step of [first, first + 1]) {
       for (const day of daysAfter(step * interval)) {
-        // The last day of all stands for whatever comes after it.
+        // Dates after the supported range are clamped to its last day.
         if (!day || day >= lastDay) return null
         if (day > due && day >= today) return day
       }
@@ -148,7 +148,7 @@ const dayOf = (key: string) => Number(key.slice(8, 10))
 
 const monthOf = (key: string) => Number(key.slice(5, 7))
 
-/** That day of the month so many months later, or the month's last. null: the calendar ends before. */
+/** The given day after a number of months, clamped to the end of the month; null if outside the supported range. */
 function dayInMonth(key: string, months: number, day: number): string | null {
   const first = addMonthsToDateKey(`${key.slice(0, 8)}01`, months)
   if (dayOf(first) > 1) return null

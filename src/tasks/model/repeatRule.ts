@@ -1,6 +1,6 @@
 export type RepeatFrequency = 'day' | 'week' | 'month' | 'year'
 
-/** The rule of a "custom" series, with a value in every field, as the editor needs it. */
+/** A "custom" repeat rule with a value in every field, for the editor. */
 export interface RepeatRuleDraft {
   calendar: 'gregorian' | 'lunar'
   frequency: RepeatFrequency
@@ -14,10 +14,10 @@ export interface RepeatRuleDraft {
   lunarDay: number
 }
 
-/** As it is stored: only the fields that its frequency reads. */
+/** The stored form, with only those fields that the frequency uses. */
 export type TaskRepeatRule = Partial<RepeatRuleDraft>
 
-/** Never fails: what can't be read is no rule. */
+/** Returns an empty rule for invalid input; never throws. */
 export function parseRepeatRule(stored: unknown): TaskRepeatRule {
   let value = stored
   if (typeof stored === 'string') {
@@ -32,7 +32,7 @@ export function parseRepeatRule(stored: unknown): TaskRepeatRule {
 
 export const serializeRepeatRule = (rule: TaskRepeatRule) => JSON.stringify(rule)
 
-/** The one form in which rules are stored. */
+/** The canonical JSON of a rule, or null if it is empty. */
 export function storedRepeatRule(given: unknown): string | null {
   const rule = parseRepeatRule(given)
   return Object.keys(rule).length > 0 ? serializeRepeatRule(rule) : null

@@ -1,4 +1,4 @@
-/** The package hides its own types. Only what is used here. */
+/** The package doesn't export its types. Declares only what is used here. */
 declare module 'solarlunar' {
   const solarLunar: {
     /** -1 before 31 January 1900 and after 2100. */

@@ -25,7 +25,7 @@ export const isDone = (task: Pick<Task, 'isCompleted'>) => !!task.isCompleted
 
 type TaskOrder = (a: Task, b: Task) => number
 
-/** Ties keep the order in which the tasks came. */
+/** Open tasks first, then by `compare`. The sort is stable. */
 export function orderTasksIncompleteFirst(tasks: readonly Task[], compare: TaskOrder = () => 0): Task[] {
   return [...tasks].sort((a, b) => Number(isDone(a)) - Number(isDone(b)) || compare(a, b))
 }
@@ -41,7 +41,7 @@ export function compareTasksByDue(a: Task, b: Task): number {
   )
 }
 
-/** Milliseconds by this device's clock; a whole day is due at its end. */
+/** The due time in milliseconds, in local time; tasks without a time are due at the end of the day. */
 function taskDueInstant({ dueAt, dueDate }: Pick<Task, 'dueAt' | 'dueDate'>): number {
   const due = dueAt || (dueDate ? `${dueDate}T23:59:59` : '')
   const instant = due ? Date.parse(due) : Number.NaN
@@ -50,14 +50,14 @@ function taskDueInstant({ dueAt, dueDate }: Pick<Task, 'dueAt' | 'dueDate'>): nu
 
 const compareTexts = (a: string, b: string): number => (a === b ? 0 : a < b ? -1 : 1)
 
-/** Roots first, so that subtasks whose parent isn't there come after them. */
+/** Root tasks first, so that subtasks with a missing parent are listed after them. */
 export function orderForTree(tasks: readonly Task[], compareRoots?: TaskOrder): Task[] {
   const roots = tasks.filter(({ parentId }) => !parentId)
   const children = tasks.filter(({ parentId }) => parentId)
   return [...orderTasksIncompleteFirst(roots, compareRoots), ...orderTasksIncompleteFirst(children)]
 }
 
-/** A task hangs below its parent, unless that isn't there or the two name each other in a circle. */
+/** Builds the task tree. Tasks with a missing parent, or in a cycle of parents, become roots. */
 export function buildTaskTree(tasks: readonly Task[]): TaskTreeNode[] {
   const nodes = new Map<string, TaskTreeNode>()
   for (const task of tasks) if (!nodes.has(task.id)) nodes.set(task.id, { ...task, children: [] })
@@ -71,7 +71,7 @@ export function buildTaskTree(tasks: readonly Task[]): TaskTreeNode[] {
   return roots
 }
 
-/** Each task is walked over once, however deep the tree is. */
+/** Finds tasks in parent cycles, in linear time. */
 function tasksInCircles(tasks: ReadonlyMap<string, Pick<Task, 'parentId'>>): Set<string> {
   const circles = new Set<string>()
   const done = new Set<string>()
@@ -95,7 +95,7 @@ export function flattenVisibleTaskTree(
   depth = 0,
 ): VisibleTask[] {
   const visible: VisibleTask[] = []
-  /** The next one last. */
+  /** A stack: the next task is the last element. */
   const left: VisibleTask[] = []
   function open(siblings: readonly TaskTreeNode[], at: number): void {
     for (const node of [...siblings].reverse()) left.push({ node, depth: at, isLastChild: node === siblings.at(-1) })
@@ -108,13 +108,13 @@ export function flattenVisibleTaskTree(
   return visible
 }
 
-/** The mean of the children's progress; each node is worked out once, since trees are built anew for every change. */
+/** The mean of the children's progress. Cached per node, because every change builds a new tree. */
 export function computeTaskProgress(node: TaskTreeNode): TaskProgress {
   const known = progressOf.get(node)
   if (known) return known
   const below = [node]
   for (const { children } of below) for (const child of children) if (!progressOf.has(child)) below.push(child)
-  // The deepest first: a task asks its children.
+  // Deepest nodes first, because a task's progress depends on its children.
   for (const one of below.reverse()) progressOf.set(one, progressFromChildren(one))
   return computeTaskProgress(node)
 }
@@ -129,7 +129,7 @@ function progressFromChildren(node: TaskTreeNode): TaskProgress {
   }
 }
 
-/** The nearest ancestors, farthest first. */
+/** Up to `most` of the nearest ancestors, starting with the topmost. */
 export function listTaskAncestors(task: Task, tasksById: ReadonlyMap<string, Task>, most = 3): Task[] {
   const ancestors: Task[] = []
   const seen = new Set([task.id])
@@ -144,7 +144,7 @@ export function listTaskAncestors(task: Task, tasksById: ReadonlyMap<string, Tas
   return ancestors
 }
 
-/** The tasks themselves and everything below them: what a deletion takes along. */
+/** The ids with those of all descendants, which are deleted together. */
 export function withDescendants(ids: Iterable<string>, tasks: readonly Pick<Task, 'id' | 'parentId'>[]): Set<string> {
   const children = groupBy(tasks, ({ parentId }) => parentId)
   const all = new Set<string>()

@@ -30,7 +30,7 @@ interface TaskMonthCalendarProps {
 const maxChipLength = 12
 const maxChips = 2
 
-/** A month of due days, and the chosen day's tasks beside it. */
+/** A month calendar of due tasks, with the tasks of the selected day next to it. */
 export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonthCalendarProps) {
   const { t } = useTranslation()
   const today = useToday()
@@ -43,7 +43,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
   const isChinese = resolvedLanguage() === 'zh-CN'
 
   const cells = monthCells(month)
-  // Whole weeks of the next month say nothing here.
+  // Omits weeks that belong entirely to the next month.
   const weeks = [0, 7, 14, 21, 28, 35]
     .map((start) => cells.slice(start, start + 7))
     .filter((week) => week.some((day) => day.slice(0, 7) === month.slice(0, 7)))
@@ -93,7 +93,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
           {weeks.flat().map((day) => {
             const own = byDay.get(day) ?? []
             return (
-              // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: its number is the button for the keyboard
+              // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: keyboard users select the day with the button inside
               <div
                 key={day}
                 onClick={() => setSelected(day)}
@@ -114,7 +114,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
                 className={clsx(
                   'min-h-14 min-w-0 cursor-default p-1',
                   day.slice(0, 7) === month.slice(0, 7) ? 'bg-bg' : 'bg-surface text-quaternary',
-                  // A wash over the page's colour: below lies that of the lines.
+                  // A gradient, because the background colour must stay opaque over the grid lines.
                   day === today && 'bg-linear-to-r from-accent-muted to-accent-muted',
                   target === day
                     ? 'shadow-[inset_0_0_0_2px_var(--color-accent-primary)]'

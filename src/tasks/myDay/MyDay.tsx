@@ -40,7 +40,7 @@ type Ids = Pick<DayPlan, 'taskIds' | 'focusTaskIds'>
 const maxResults = 8
 const maxSuggestions = 6
 
-/** What somebody means to do today, three tasks of it in focus. No task's dates change. */
+/** The plan for today with up to three focus tasks. Planning doesn't change the dates of tasks. */
 export function MyDay(props: PlanProps) {
   const { list, idOf, standalone } = props
   const { tasks } = list
@@ -50,13 +50,13 @@ export function MyDay(props: PlanProps) {
   const day = now.slice(0, 10)
   const [stored, setStored] = useState<DayPlan | null>(null)
   const shown = useLatest(stored)
-  /** What this device has never read may hold anything. */
+  /** false: the plan was never loaded on this device, so its content is unknown. */
   const [isRead, setRead] = useState(false)
   const [search, setSearch] = useState('')
   const [isLoading, setLoading] = useState(true)
   const [isSaving, setSaving] = useState(false)
   const { run, changed } = useFreshLoad()
-  // Until the list is there, nobody knows which tasks are gone.
+  // null until the list is loaded: deleted tasks can't be detected before.
   const knownIds = useMemo(
     () => (list.state === 'ready' ? new Set(tasks.map(({ id }) => id)) : null),
     [list.state, tasks],
@@ -66,7 +66,7 @@ export function MyDay(props: PlanProps) {
     return normalizeDayPlanIds(taskIds.map(idOf), focusTaskIds.map(idOf), knownIds)
   }, [stored, day, idOf, knownIds])
 
-  /** false: another device may have changed it since. */
+  /** Resolves to false if the plan may be outdated. */
   const load = useCallback(
     async (isAsked: boolean): Promise<boolean> => {
       if (isAsked) setLoading(true)
@@ -75,7 +75,7 @@ export function MyDay(props: PlanProps) {
         const answer = await run(() => fetchDayPlan(day))
         if (!answer) return true
         isNow = answer.value.isNow
-        // Without the server, what is shown stays.
+        // Keeps the shown plan while the server can't be reached.
         if (isNow || shown.current?.date !== day) {
           setStored(answer.value.plan)
           setRead(answer.value.answer !== null)
@@ -90,7 +90,7 @@ export function MyDay(props: PlanProps) {
     [run, day, t],
   )
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a changed language asks for nothing
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of language must not reload the plan
   useEffect(() => {
     const refresh = () => void load(true)
     refresh()

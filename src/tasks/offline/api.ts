@@ -21,7 +21,7 @@ export type TaskOffline = ReturnType<typeof createTaskOfflineMembers>
 
 const maxReadAhead = 1000
 
-/** All that the page can do with tasks and habits, whether the server answers or not. */
+/** The task and habit API, which also works offline. */
 export function createTaskOfflineMembers(server: ServerMembers, options: TaskOfflineOptions) {
   onStorageFull(dropPlanCopies)
   onStorageFull(shrinkTaskCopies)
@@ -29,7 +29,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   const { scopeNow, flush, change, readTaskIds, resolveTaskId } = sending
   const members = createMembers(server, sending)
 
-  /** Tasks that came one by one are kept like those of a list. `gone`: those that the server no longer has. */
+  /** Stores individually loaded tasks in the local copy. `gone`: ids of tasks deleted on the server. */
   function keepRead(found: readonly Task[], gone: ReadonlySet<string>): void {
     const scope = scopeNow()
     change(scope, (state) => {
@@ -38,28 +38,28 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     })
   }
 
-  /** The tasks of the open space as this device knows them. null: it doesn't yet. */
+  /** The local copy of the current space's tasks with pending changes applied; null if there is none. */
   function listKept(): readonly Task[] | null {
     const scope = scopeNow()
     const state = loadTaskOfflineState(scope)
     return state.updatedAt > 0 ? withPendingOps(state, scope.workspace).tasks : null
   }
 
-  /** Whether something lies over what the server says, beside what is being sent right now. */
+  /** Whether there are pending changes other than those being sent. */
   const isWaiting = () => loadTaskOfflineState(scopeNow()).queue.some((op) => !isUnderWay(op) && !op.isOrphan)
 
-  /** In all spaces. */
+  /** The number of pending changes in all spaces. */
   function pending(): number {
     return waitingScopes(scopeNow())
       .flatMap((space) => loadTaskOfflineState(space).queue)
       .filter(({ heldUntil = 0 }) => heldUntil < Date.now()).length
   }
 
-  /** On a device that knows nothing of the space yet, so that there is something to work with without the server. */
+  /** Loads the space's tasks and habits for offline use if this device has no copy yet. */
   async function readAhead(): Promise<void> {
     if (loadTaskOfflineState(scopeNow()).updatedAt > 0) return
     const { total } = await server.getTaskStats()
-    // Nobody has asked for them yet, and so many would hold up all else.
+    // Loading that many tasks in advance would delay other requests.
     if (total > maxReadAhead) return
     await members.getTasks()
     await members.getHabits(true, dateKeyFromToday())
@@ -69,7 +69,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     const scope = { ...scopeNow(), workspace }
     const haveTasksMoved = await withTaskQueueLock(scope, async () => moveTasksToPersonalSpace(scope))
     const hasMoved = moveCapturedTasks(workspace) || haveTasksMoved
-    // A flush that has begun earlier may miss them.
+    // A flush that is already running may miss the moved changes.
     if (hasMoved) void flush().then(flush)
     return hasMoved
   }

@@ -21,8 +21,8 @@ import {
 import type { TaskOfflineOp } from './windowRecords'
 
 /*
- * What a change does to the copy on this device. Everything here is a plain function of the state: the same steps apply
- * a change at once, lay what waits over an answer of the server, and follow that answer when it comes.
+ * Applies changes to the local copy. All functions here are pure: they are used for optimistic updates, for applying
+ * pending changes to a server response, and for applying the response itself.
  */
 
 export function newOp(kind: TaskOfflineOp['kind'], entityId: string, more: Partial<TaskOfflineOp> = {}): TaskOfflineOp {
@@ -30,7 +30,7 @@ export function newOp(kind: TaskOfflineOp['kind'], entityId: string, more: Parti
   return { id, kind, entityId, queuedAt: Date.now(), retryCount: 0, ...more }
 }
 
-/** The tasks after this change. `known`: where a task is looked for that the list lacks. */
+/** The tasks after this change. `known`: more tasks to search if the list doesn't contain the changed one. */
 export function tasksAfter(
   tasks: readonly OfflineTask[],
   op: TaskOfflineOp,
@@ -55,7 +55,7 @@ export function tasksAfter(
   }
 }
 
-/** What others have written in the other fields shows. */
+/** Only the changed fields, so that remote changes to other fields are kept. */
 const changedIn = ({ data, base }: TaskOfflineOp): Data => mergeChange({ ...withoutMergeMetadata(data ?? {}), base })
 
 const timeOf = (op: TaskOfflineOp) => new Date(op.queuedAt).toISOString()
@@ -139,7 +139,7 @@ export function buildLocalCheckin(habit: OfflineHabit, data: Data): OfflineCheck
   }
 }
 
-/** Newest first; the later one of a day replaces the earlier. */
+/** Adds a check-in, newest first. It replaces an earlier one of the same day. */
 export function applyLocalCheckin(state: TaskOfflineState, habitId: string, checkin: OfflineCheckin): TaskOfflineState {
   const habit = state.habits.find(({ id }) => id === habitId)
   const entry = {
@@ -161,7 +161,7 @@ export function applyLocalCheckin(state: TaskOfflineState, habitId: string, chec
   }
 }
 
-/** Lays all that waits over the copy: after each answer of the server, one's own changes still show. */
+/** Applies all pending changes to the copy, so that they stay visible after each server response. */
 export function withPendingOps(state: TaskOfflineState, workspace: string, queue = state.queue): TaskOfflineState {
   const { idMap } = state
   return {
@@ -175,12 +175,12 @@ export function withPendingOps(state: TaskOfflineState, workspace: string, queue
 }
 
 /**
- * Puts a change into the queue, joined with an earlier one that still waits. A tick stays by itself: a repeating task
- * that is created as done would never open its next one. So does a new parent that this device has made: it has to be
- * created first.
+ * Adds a change to the queue, merged into an earlier pending one if possible. Completions are never merged: a repeating
+ * task created as completed would have no next occurrence. Neither is a new parent that exists only on this device,
+ * because it has to be created first.
  *
- * Another window may send the earlier one in this very moment, and end it by its id: joined, they are a change of their own.
- * A creation keeps its id, by which the server knows it again, so it is left as it is unless this window `isAlone`.
+ * Merged changes get a new id, because another window may be sending the earlier one and then remove it by its id.
+ * A creation must keep its id, the idempotency key, so it is only amended if no other window is open (`isAlone`).
  */
 export function enqueue(queue: readonly TaskOfflineOp[], op: TaskOfflineOp, isAlone: boolean): TaskOfflineOp[] {
   const isFree = (one: TaskOfflineOp) => one.entityId === op.entityId && !one.blocked && canAmendOp(one)
@@ -198,8 +198,8 @@ export function enqueue(queue: readonly TaskOfflineOp[], op: TaskOfflineOp, isAl
 const isTick = (data: Data = {}) => 'isCompleted' in data || 'status' in data
 
 /**
- * What says from what it grew stays apart from what doesn't, and the words of one field from all else: by their `writer` and
- * `base`, the server knows what has arrived of them.
+ * Changes with and without a merge base are not merged with each other, nor are texts from different fields: the server
+ * uses `writer` and `base` to detect which part of a text it has already received.
  */
 function canJoin(earlier: TaskOfflineOp, { data = {}, base }: TaskOfflineOp): boolean {
   if (earlier.kind.endsWith('.create')) return true
@@ -213,7 +213,7 @@ function joined(earlier: TaskOfflineOp, later: TaskOfflineOp): TaskOfflineOp {
   }
   const data = { ...earlier.data, ...later.data }
   const base = later.base && { ...later.base, ...earlier.base }
-  // The server may have what was taken back since: it would pass for unchanged.
+  // The server may have received a value that was reverted since. Without this, the revert would look like no change.
   for (const [name, value] of Object.entries(earlier.isTried ? (earlier.data ?? {}) : {})) {
     if (base && isEqual(data[name], base[name])) base[name] = value
   }
@@ -222,7 +222,7 @@ function joined(earlier: TaskOfflineOp, later: TaskOfflineOp): TaskOfflineOp {
 
 type Words = Pick<OfflineTask, 'title' | 'description'>
 
-/** Others have deleted the task in which this was written. All that one page wrote there is one entry. */
+/** Keeps text written in a task that another user has deleted, as one entry per task and page. */
 export function withDeletedTaskEdit(
   queue: readonly TaskOfflineOp[],
   { id, title, description }: Words & { id: string },
@@ -230,19 +230,19 @@ export function withDeletedTaskEdit(
 ): TaskOfflineOp[] {
   const opId = deletedTaskEditId(id)
   const known = queue.find((one) => one.id === opId)
-  // Others may have written some of it.
+  // Includes both texts, because other users may have written parts of them.
   const data = { title, description, copyOf: id, ...known?.data, ...written }
   const op = known ?? newOp('task.create', `local-task:${randomUuid()}`, { id: opId, blocked: true, isOrphan: true })
   return [...queue.filter((one) => one !== known), { ...op, data }]
 }
 
-/** The server no longer has the task: of a change that has waited, only its words matter. */
+/** Handles a pending change to a task deleted on the server: only its title and description are kept. */
 export function withoutDeletedTask(state: TaskOfflineState, op: TaskOfflineOp): TaskOfflineState {
   const id = resolveMappedId(state.idMap, op.entityId)
   const { title, description } = (op.data ?? {}) as Partial<Words>
   const queue = state.queue.filter((one) => one.id !== op.id)
   const tasks = state.tasks.filter((task) => task.id !== id)
-  // An open panel has brought newer ones.
+  // An open panel has already stored newer text.
   const isKnown = queue.some((one) => one.id === deletedTaskEditId(id))
   if (isKnown || !(title?.trim() || description?.trim())) return { ...state, tasks, queue }
   const before = state.tasks.find((task) => task.id === id)
@@ -251,7 +251,7 @@ export function withoutDeletedTask(state: TaskOfflineState, op: TaskOfflineOp): 
   return { ...state, tasks, queue: withDeletedTaskEdit(queue, task, written) }
 }
 
-/** Something is deleted: what waits for it or for what hangs below it goes too, unless it is on its way already. */
+/** Removes a deleted record, and pending changes to it and its descendants unless they are being sent. */
 export function afterDeletion(
   state: TaskOfflineState,
   kind: 'task.delete' | 'habit.delete',
@@ -272,7 +272,7 @@ export function afterDeletion(
   }
 }
 
-/** The server has made what this device had made before: its own id takes over everywhere. */
+/** Replaces a local id with the server's id after the record was created there. */
 export function remap(state: TaskOfflineState, localId: string, serverId: string): TaskOfflineState {
   const swap = (id: string) => (id === localId ? serverId : id)
   return {

@@ -15,8 +15,9 @@ import { takeOrphanedTexts } from './taskTextDrafts'
 import type { TaskOfflineOp } from './windowRecords'
 
 /**
- * New tasks and habits go to the personal space as they are, and texts written in those of others as tasks and habits of
- * their own. Call with the queue's lock. `false`: nothing waited in the workspace.
+ * Moves pending changes of a workspace that is no longer accessible to the personal space. New tasks and habits are moved
+ * unchanged; texts written in existing ones become new tasks and habits. Requires the queue lock. Returns false if there
+ * were no pending changes.
  */
 export function moveTasksToPersonalSpace(scope: TaskScope): boolean {
   const own = { ...scope, workspace: personalWorkspace }
@@ -36,7 +37,7 @@ export function moveTasksToPersonalSpace(scope: TaskScope): boolean {
   return hasMoved
 }
 
-/** For words that were still being typed in a task, or in a habit's note. */
+/** Returns a function that queues unsaved text of a task or a habit's note as a change. */
 export function keepUpdateIn(scope: TaskScope, kind: 'task.update' | 'habit.checkin' = 'task.update') {
   return (workspace: string, id: string, change: Partial<TaskOfflineOp>): void => {
     const space = { ...scope, workspace }
@@ -48,7 +49,7 @@ export function keepUpdateIn(scope: TaskScope, kind: 'task.update' | 'habit.chec
 }
 
 function toPersonalOps({ queue, tasks, habits, idMap }: TaskOfflineState): TaskOfflineOp[] {
-  /** The local ids of what is made in the personal space, by the ids in the workspace. */
+  /** Maps ids in the workspace to the local ids of the new records in the personal space. */
   const made = new Map<string, string>()
 
   function make(op: TaskOfflineOp, data: Record<string, unknown>): TaskOfflineOp {

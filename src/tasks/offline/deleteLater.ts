@@ -7,8 +7,8 @@ import type { TaskOfflineOp } from './windowRecords'
 
 export function createLaterDeletion(server: ServerMembers, { scopeNow, change, remove }: TaskSending) {
   /**
-   * Deletes tasks after a while, in which they are gone for every list and can be had back, or as soon as the page ends.
-   * What the server doesn't hear of by then, it hears of from the next page. In the end it says why some have stayed.
+   * Hides tasks at once and deletes them after `delay` ms, or when the page is closed; until then `undo` restores them.
+   * Deletions that can't be sent are queued for the next visit. `isOver` resolves to the reasons why tasks were kept.
    */
   function deleteLater(ids: readonly string[], delay: number): { undo(): void; isOver: Promise<readonly string[]> } {
     const scope = scopeNow()
@@ -28,7 +28,7 @@ export function createLaterDeletion(server: ServerMembers, { scopeNow, change, r
     )
     const isHeld = ({ id }: TaskOfflineOp) => held.some((op) => op.id === id)
     const withoutHeld = (state: TaskOfflineState) => ({ ...state, queue: state.queue.filter((op) => !isHeld(op)) })
-    // They go on waiting: nobody is left to hear the answer.
+    // The deletions stay queued, because the closing page can't process the responses.
     const leave = () => {
       for (const { entityId, queuedAt } of held) {
         const id = resolveMappedId(loadTaskOfflineState(scope).idMap, entityId)

@@ -1,8 +1,8 @@
 import { createObservableValue } from '@/lib/observableValue'
 import { pageId } from '@/offline'
 
-/** All that one page writes in a task that others have deleted is one entry of what waits. */
+/** The id of the queue entry with all text that this page has written in a deleted task. */
 export const deletedTaskEditId = (taskId: string) => `task-op:${taskId}:${pageId}`
 
-/** The entry whose words stand in an open panel, which says all about them itself. */
+/** The entry whose text is shown in an open panel, and needs no further notice. */
 export const shownDeletedTaskEditId = createObservableValue<string | null>(null)

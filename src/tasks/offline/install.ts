@@ -4,7 +4,7 @@ import { loadOnce } from '@/lib/loadOnce'
 import { onSendOpportunity, openUnsentStore, registerUnsentContent } from '@/offline'
 import type { TaskOffline, TaskOfflineOptions } from './api'
 
-/** The members that also work without the server. */
+/** API members that are replaced by versions that work offline. */
 const replaced: readonly (keyof TaskOffline['members'])[] = [
   'getTasks',
   'getTaskStats',
@@ -22,16 +22,16 @@ const replaced: readonly (keyof TaskOffline['members'])[] = [
   'checkInHabit',
 ]
 
-/** Tells other copies of this module that the members are in place. */
+/** Marks the client, so that another copy of this module doesn't install the members again. */
 const installed = Symbol.for('sorna.taskOfflineApi.v2.installed')
 let load: (() => Promise<TaskOffline>) | null = null
 
-/** What waits, was refused, or has got a new id; undefined before start-up. */
+/** The offline layer with pending and rejected changes and id mappings; undefined before start-up. */
 export const taskOffline = (): Promise<TaskOffline> | undefined => load?.()
 
 /**
- * Puts the members for work without the server in the place of the plain ones. Their code comes with the first call, or
- * at once when something has waited here since the last visit.
+ * Replaces API members with versions that work offline. Their code is loaded with the first call, or at once if there
+ * are pending changes from an earlier visit.
  */
 export function installTaskOfflineApi(
   client: object,
@@ -68,7 +68,7 @@ export function installTaskOfflineApi(
   return result
 }
 
-/** Whether changes of tasks may wait on this device: asking for more loads the layer. */
+/** Whether this device may have pending task changes. Doesn't load the offline layer. */
 export function hasUnsentTaskChanges(): boolean {
   const shelves = ['tasks', 'task-texts', 'task-plans', 'habit-notes']
   return shelves.some((name) => openUnsentStore(name).list().length > 0) || hasQueueAmongTasks()
@@ -86,7 +86,7 @@ function listWorkspacesOfUnsent(): string[] {
   ]
 }
 
-/** Other pages may have left it among the tasks themselves. */
+/** Older versions stored the queue together with the tasks. */
 function hasQueueAmongTasks(): boolean {
   try {
     return Object.entries({ ...localStorage }).some(

@@ -21,11 +21,11 @@ import {
 } from './state'
 import '../texts'
 
-/** The fourteen members of `api` that also work without the server, made from those that only ask it. */
+/** Creates the `api` members that also work offline from the server-only ones. */
 export function createMembers(server: ServerMembers, { scopeNow, write, read, remove }: TaskSending) {
   const hasTasks = ({ tasks, queue }: TaskOfflineState) => tasks.length + queue.length > 0
   const hasHabits = ({ habits, queue }: TaskOfflineState) => habits.length + queue.length > 0
-  /** Only then does this device have every check-in, though the server never told it of any. */
+  /** Whether all habits were created on this device, which then has all of their check-ins. */
   const areMadeHere = ({ habits }: TaskOfflineState) => habits.every(({ id }) => isLocalEntityId(id))
   const waitsForTasks = ({ queue }: TaskOfflineState) => queue.some(({ kind }) => kind.startsWith('task.'))
 
@@ -40,7 +40,7 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
         task: tasks.find(({ id }) => id === task.id) ?? task,
         generatedTask,
       }),
-      // Some are shown that the copy lacks, such as those of a plan: their change waits all the same.
+      // The copy may lack a shown task, for example one from a day plan. Its change is queued as well.
       local: ({ tasks }, localId) => ({
         task: tasks.find((task) => task.id === localId) ?? ({ ...withoutMergeMetadata(data), id: localId } as Task),
         generatedTask: null,
@@ -89,7 +89,7 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
     updateTask: (id: string, data: TaskChange, base: UpdateMergeBase<TaskChange>) =>
       write(updateOp(id, withSteps(data), base)),
 
-    /** `isCompleted`: the state that is wanted, so that a tick made elsewhere is never taken back. */
+    /** `isCompleted`: the intended state, so that a completion on another device isn't reverted. */
     async toggleTask(id: string, isCompleted?: boolean): Promise<TaskUpdateResult> {
       const { tasks, idMap } = loadTaskOfflineState(scopeNow())
       const task = tasks.find((one) => one.id === id || one.id === resolveMappedId(idMap, id))
@@ -190,7 +190,7 @@ export function createMembers(server: ServerMembers, { scopeNow, write, read, re
 
 const keptBase = <T>(base: UpdateMergeBase<T>) => (typeof base === 'object' ? { base: { ...base } } : {})
 
-/** However often the change is sent, and by whom. */
+/** Adds write stamps, which stay the same for every retry of the change. */
 function withSteps<T extends TaskChange | HabitChange>(change: T): T {
   return {
     ...(change.title !== undefined && { titleStep: nextWriteStamp() }),
@@ -208,7 +208,7 @@ function putHabit(state: TaskOfflineState, habit: OfflineHabit): TaskOfflineStat
   return { ...state, habits: upsertById(state.habits, habit) }
 }
 
-/** The copy may be of another day. */
+/** Removes today's check-in from a copy that may be from another day. */
 function withoutCheckin(habit: OfflineHabit): OfflineHabit {
   return { ...habit, todayStatus: null, todayNote: null, todayCheckinDate: null }
 }
@@ -231,7 +231,7 @@ function statsOf({ habits, habitStats, checkins }: TaskOfflineState, includeArch
   const results = checkins.flatMap(({ checkinDate, status }) => (checkinDate === dateKeyFromToday() ? status : []))
   const currentStreak = results.length > 0 && !results.includes('failure') ? 1 : 0
   if (habitStats) {
-    // The server hasn't counted what waits here, but whoever has checked in sees no zeros above it.
+    // The server's totals don't include pending check-ins, so they are raised to what this device knows.
     return {
       ...habitStats,
       totalCheckins: Math.max(habitStats.totalCheckins, checkins.length),

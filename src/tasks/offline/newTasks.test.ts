@@ -17,7 +17,7 @@ beforeEach(() => {
   vi.clearAllMocks()
 })
 
-it('a task is there before the server answers, and what is done with it meanwhile follows it', async () => {
+it('shows a new task before the server responds, and sends later changes after it', async () => {
   const { extras, members, listKept } = openPage()
   const { task, isSent } = extras.makeTask({ title: 'Trip' }, [30])
   expect(listKept()).toMatchObject([{ id: task?.id, title: 'Trip', activeReminderCount: 1 }])
@@ -27,7 +27,7 @@ it('a task is there before the server answers, and what is done with it meanwhil
   expect([createTask.mock.calls.length, server.createTaskReminder.mock.calls]).toEqual([1, [['stored', 30]]])
 })
 
-it('of a task that the server refuses, nothing is left, and one on a full device goes straight to the server', async () => {
+it('removes a rejected task, and sends a new one directly if device storage is full', async () => {
   const { extras, listKept } = openPage()
   createTask.mockRejectedValueOnce(Object.assign(new Error('Too long'), { status: 413 }))
   await expect(extras.makeTask({ title: 'Trip' }, []).isSent).rejects.toThrow('Too long')

@@ -6,11 +6,11 @@ import type { TaskSending } from './sending'
 import { loadTaskOfflineState, resolveMappedId, type TaskOfflineState, type TaskScope } from './state'
 import type { TaskOfflineOp } from './windowRecords'
 
-/** What can be done with a task before the server knows it. */
+/** API members for tasks that the server hasn't created yet. */
 export function createNewTaskMembers(server: ServerMembers, { scopeNow, flush, change, resolveTaskId }: TaskSending) {
   const isCreationOf = (taskId: string) => (op: TaskOfflineOp) => op.kind === 'task.create' && op.entityId === taskId
 
-  /** Reminders and pictures of a task that the server doesn't know yet wait with it. */
+  /** Adds reminders and images to the pending creation of their task. Returns false if there is none. */
   function keepWithNewTask(taskId: string, add: (op: TaskOfflineOp) => TaskOfflineOp): boolean {
     const scope = scopeNow()
     const isItsCreation = isCreationOf(taskId)
@@ -39,9 +39,9 @@ export function createNewTaskMembers(server: ServerMembers, { scopeNow, flush, c
   }
 
   /**
-   * A task that lists hold at once. It waits on this device until the server has answered, and whatever is done with it
-   * meanwhile follows it there. `isSent` gives it as the server has it, or as it goes on waiting, and fails when it is refused.
-   * null: the device is full, and the server has to answer first.
+   * Creates a task that lists show at once. It is queued on this device until the server responds, and changes made until
+   * then are sent after it. `isSent` resolves to the server's task, or to the local one while offline, and rejects if the
+   * server refuses it. `task` is null if device storage is full: the server has to respond first.
    */
   function makeTask(data: NewTask, reminders: readonly number[]): { task: Task | null; isSent: Promise<Task> } {
     const scope = scopeNow()
@@ -66,7 +66,7 @@ export function createNewTaskMembers(server: ServerMembers, { scopeNow, flush, c
   }
 
   async function sendKept(scope: TaskScope, { id: opId, entityId }: TaskOfflineOp): Promise<Task> {
-    // The first one may have begun before.
+    // The first flush may have started before the task was queued.
     for (const _ of [1, 2]) {
       await flush()
       const left = loadTaskOfflineState(scope).queue.find(({ id }) => id === opId)

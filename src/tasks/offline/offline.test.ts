@@ -9,7 +9,7 @@ import type { ServerMembers } from './replay'
 import { isLocalEntityId } from './state'
 import { taskDraft } from './taskDrafts'
 
-/** A server in memory with the rules that matter here: one record for each key, ticks that open a successor. */
+/** An in-memory server with idempotency keys and repeating tasks. */
 function createServer() {
   const tasks = new Map<string, Task & { workspaceId: string | null }>()
   const keys = new Map<string, string>()
@@ -88,7 +88,7 @@ beforeEach(() => {
 })
 
 describe('without the server', () => {
-  it('a tree made, changed and ticked arrives once, with its reminder', async () => {
+  it('sends a task tree created, changed and completed offline once, with its reminder', async () => {
     const page = openPage()
     server.state.isDown = true
     const parent = await page.members.createTask({ title: 'Trip', repeatRule: 'weekly' })
@@ -106,7 +106,7 @@ describe('without the server', () => {
     server.state.isDown = false
     await page.flush()
     const [trip, pack] = [...server.tasks.values()]
-    // Created open: a series that begins as done would never go on.
+    // Created as open: a repeating task created as completed would have no next occurrence.
     expect(trip).toMatchObject({ title: 'Long trip', isCompleted: 1 })
     expect(pack).toMatchObject({ title: 'Pack', parentId: trip?.id })
     expect(server.reminders).toEqual([[trip?.id, 30]])
@@ -114,7 +114,7 @@ describe('without the server', () => {
     expect(page.pending()).toBe(0)
   })
 
-  it('a silent one keeps no list waiting once the page says that it is away', async () => {
+  it('returns lists without delay while the server is known to be offline', async () => {
     const page = openPage()
     await page.members.createTask({ title: 'Known here' })
     server.members.getTasks = () => new Promise(() => {})
@@ -124,7 +124,7 @@ describe('without the server', () => {
     isServerOffline.set(false)
   })
 
-  it('a task that came after the list can be changed, and one that went stays away', async () => {
+  it('allows changes to a task loaded after the list, and keeps deleted ones removed', async () => {
     const page = openPage()
     const { id: goneId } = await page.members.createTask({ title: 'Gone since' })
     const later = { id: 'later', title: 'later', isCompleted: 0, workspaceId: null } as Task & { workspaceId: null }
@@ -133,7 +133,7 @@ describe('without the server', () => {
     page.keepRead([later], new Set([goneId]))
     server.state.isDown = true
     await page.members.updateTask('later', { description: 'Mine' }, 'one value')
-    // Shown by a plan, and never by a list.
+    // Shown in a day plan but never in a list.
     expect((await page.members.toggleTask('unread', true)).task).toMatchObject({ id: 'unread', isCompleted: 1 })
     expect(await page.members.getTasks()).toMatchObject([{ title: 'later', description: 'Mine' }])
     server.state.isDown = false
@@ -141,7 +141,7 @@ describe('without the server', () => {
     expect([server.tasks.get('later')?.description, server.tasks.get('unread')?.isCompleted]).toEqual(['Mine', 1])
   })
 
-  it('what was made and deleted here never reaches the server', async () => {
+  it('sends nothing for a task created and deleted offline', async () => {
     const page = openPage()
     server.state.isDown = true
     vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
@@ -153,7 +153,7 @@ describe('without the server', () => {
     expect(server.state.calls).toBe(0)
   })
 
-  it('a task that was stored though its answer got lost is deleted there, too', async () => {
+  it('also deletes a task on the server if the response to its creation was lost', async () => {
     const page = openPage()
     server.state.losesAnswers = 1
     const { id } = await page.members.createTask({ title: 'Twice?' })
@@ -164,7 +164,7 @@ describe('without the server', () => {
   })
 })
 
-it('tells no number of check-ins that this device has never read', async () => {
+it('returns no check-in count if the check-ins were never loaded', async () => {
   const { members } = openPage()
   expect(await members.getHabits(true)).toHaveLength(1)
   server.state.isDown = true
@@ -172,7 +172,7 @@ it('tells no number of check-ins that this device has never read', async () => {
   await expect(members.getHabitCheckinLog()).rejects.toThrow()
 })
 
-it('a lost answer and two windows make one task', async () => {
+it('creates one task despite a lost response and two windows', async () => {
   const [page, beside] = [openPage(), openPage()]
   server.state.losesAnswers = 1
   await page.members.createTask({ title: 'Once' })
@@ -180,7 +180,7 @@ it('a lost answer and two windows make one task', async () => {
   expect(titles()).toEqual(['Once'])
 })
 
-it('a list that overtakes the answer to a creation names the new task once', async () => {
+it('lists a new task once if the list arrives before the response to its creation', async () => {
   const page = openPage()
   const create = server.members.createTask
   let letAnswer = () => {}
@@ -200,7 +200,7 @@ it('a list that overtakes the answer to a creation names the new task once', asy
   expect((await page.members.getTasks()).map(({ id }) => id)).toEqual([...server.tasks.keys()])
 })
 
-it('the answer to a change leaves what was written since as it is', async () => {
+it('keeps newer edits when the response to an earlier change arrives', async () => {
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'Report' })
   const first = page.members.updateTask(id, { priority: 3 }, 'one value')
@@ -209,7 +209,7 @@ it('the answer to a change leaves what was written since as it is', async () => 
   await second
 })
 
-it('a later change never loses to an older one that still waits', async () => {
+it('does not overwrite a later change with an older pending one', async () => {
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'first' })
   server.state.isDown = true
@@ -220,7 +220,7 @@ it('a later change never loses to an older one that still waits', async () => {
   expect(server.tasks.get(id)).toMatchObject({ title: 'third', priority: 3 })
 })
 
-it('a change that finds no server comes before those that were made while it was on its way', async () => {
+it('queues a failed change before those made while it was being sent', async () => {
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'first' })
   const { updateTask } = server.members
@@ -241,7 +241,7 @@ it('a change that finds no server comes before those that were made while it was
   expect(server.tasks.get(id)).toMatchObject({ title: 'third', priority: 3 })
 })
 
-it('what waits keeps what it first grew from, also for a later window, and words of another field stay apart', async () => {
+it('keeps the first merge base of a pending change across windows, and does not merge texts of different fields', async () => {
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'Trip' })
   const other = await page.members.createTask({ title: 'Other' })
@@ -265,7 +265,7 @@ it('what waits keeps what it first grew from, also for a later window, and words
   ])
 })
 
-it('words whose answer got lost are known by their step when they are sent again, and later ones by a later step', async () => {
+it('resends text after a lost response with the same write stamp, and later text with a later one', async () => {
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'Trip' })
   const update = vi.spyOn(server.members, 'updateTask')
@@ -281,7 +281,7 @@ it('words whose answer got lost are known by their step when they are sent again
   expect(later).toBeGreaterThan(first ?? 0)
 })
 
-it('what was written in a task that others have deleted waits under its name for a new one', async () => {
+it('keeps text written in a deleted task under its title, to create a new task from it', async () => {
   const page = openPage()
   const [{ id }, ticked] = [
     await page.members.createTask({ title: 'Trip' }),
@@ -301,7 +301,7 @@ it('what was written in a task that others have deleted waits under its name for
   expect([page.pending(), (await page.members.getTasks()).length]).toEqual([0, 1])
 })
 
-it('a task in which others write after its deletion stays, and its deleter reads why', async () => {
+it('keeps a task that was edited after its deletion, and reports the reason', async () => {
   const page = openPage()
   const [written, other] = [
     await page.members.createTask({ title: 'Written' }),
@@ -317,7 +317,7 @@ it('a task in which others write after its deletion stays, and its deleter reads
   expect(await page.deleteLater([written.id, other.id], 50).isOver).toEqual(['Somebody wrote'])
   expect(Math.min(...ages)).toBeGreaterThanOrEqual(45)
   expect((await page.members.getTasks()).map(({ title }) => title)).toEqual(['Written'])
-  // The same for a deletion that had to wait for the server.
+  // The same for a queued deletion.
   vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
   await page.members.deleteTask(written.id)
   vi.restoreAllMocks()
@@ -369,7 +369,7 @@ it('moves a description to the personal space at once when its author may only r
   expect([more, page.pending()]).toEqual([[], 0])
 })
 
-it('a refused change holds back only what builds on it, and can be discarded', async () => {
+it('blocks only dependent changes after a rejected one, which can be discarded', async () => {
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'ok' })
   server.state.isDown = true
@@ -388,7 +388,7 @@ it('a refused change holds back only what builds on it, and can be discarded', a
   ])
 })
 
-it('what waits in one space arrives there, although another is open by now', async () => {
+it('sends pending changes to their own space while another one is open', async () => {
   const page = openPage()
   workspace = 'team'
   server.state.isDown = true
@@ -399,7 +399,7 @@ it('what waits in one space arrives there, although another is open by now', asy
   expect([...server.tasks.values()]).toEqual([expect.objectContaining({ workspaceId: 'team' })])
 })
 
-it('on a full device, the copy of what is done gives way to a change that waits', async () => {
+it('removes copies of completed tasks if a pending change needs the storage', async () => {
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'open' })
   for (let count = 0; count < 20; count += 1) {
@@ -425,7 +425,7 @@ it('on a full device, the copy of what is done gives way to a change that waits'
   expect(server.tasks.get(id)?.title).toBe('changed')
 })
 
-it('an ended session leaves everything waiting', async () => {
+it('keeps all pending changes when the session has ended', async () => {
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'kept' })
   server.state.isDown = true
@@ -439,7 +439,7 @@ it('an ended session leaves everything waiting', async () => {
 })
 
 describe('on one device', () => {
-  it('what waits among the tasks themselves arrives, once', async () => {
+  it('sends a queue stored together with the tasks once', async () => {
     const op = { id: 'task-op:1', kind: 'task.create', entityId: 'local-task:1', queuedAt: 1, retryCount: 0 }
     const left = { version: 2, tasks: [], queue: [{ ...op, data: { title: 'Written yesterday' } }] }
     localStorage.setItem('sorna-task-offline:v2:same-origin:anonymous:team', JSON.stringify(left))
@@ -450,11 +450,11 @@ describe('on one device', () => {
     expect([titles(), page.pending()]).toEqual([['Written yesterday'], 0])
   })
 
-  it('windows keep their changes apart, and the last one open sends what a closed one left', async () => {
+  it('stores changes per window, and sends orphaned changes of closed windows', async () => {
     const page = openPage()
     server.state.isDown = true
     const { id } = await page.members.createTask({ title: 'first' })
-    // The record of a window that has gone since.
+    // The record of a closed window.
     const [key = ''] = Object.keys(localStorage).filter((one) => one.startsWith('sorna-kept:v1:tasks'))
     localStorage.setItem(key.replace(/[^:]*$/, 'closed'), localStorage.getItem(key) ?? '')
     localStorage.removeItem(key)
@@ -470,8 +470,8 @@ describe('on one device', () => {
   })
 })
 
-describe('while another window sends what waits', () => {
-  /** It had read the changes before this one has gone on with them. */
+describe('while another window sends pending changes', () => {
+  /** The other window has read the changes before this one amended them. */
   async function sendElsewhere(go: () => Promise<unknown>): Promise<void> {
     const [[key = '', text = ''] = []] = Object.entries(localStorage).filter(([one]) =>
       one.startsWith('sorna-kept:v1:tasks'),
@@ -487,7 +487,7 @@ describe('while another window sends what waits', () => {
     localStorage.setItem(key.replace(/[^:]*$/, 'other'), JSON.stringify(record))
   }
 
-  it('a task that is written on gets all of it', async () => {
+  it('sends all text of a task that is edited further', async () => {
     const page = openPage()
     const { id } = await page.members.createTask({ title: 'Trip' })
     server.state.isDown = true
@@ -500,7 +500,7 @@ describe('while another window sends what waits', () => {
     expect(page.pending()).toBe(0)
   })
 
-  it('so does a new one', async () => {
+  it('sends all text of a new task that is edited further', async () => {
     await discoverOtherPages()
     const other = new BroadcastChannel('sorna-offline-pages')
     other.postMessage({ kind: 'opened', page: 'other' })
@@ -519,14 +519,14 @@ describe('while another window sends what waits', () => {
   })
 })
 
-it('a list that is read while a task is being made shows it once', async () => {
+it('shows a task once in a list loaded during its creation', async () => {
   const page = openPage()
   const [, tasks] = await Promise.all([page.members.createTask({ title: 'New' }), page.members.getTasks()])
   const later = await page.members.getTasks()
   expect([tasks.length, later.map(({ id }) => id)]).toEqual([1, ['server-1']])
 })
 
-it('a task whose answer is overtaken by a list stands there once when the server goes away', async () => {
+it('shows a task once if the list arrives before the creation response and the server goes offline', async () => {
   const { createTask } = server.members
   let arrive = () => {}
   const arrived = new Promise<void>((resolve) => {

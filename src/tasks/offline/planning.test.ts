@@ -31,7 +31,7 @@ beforeEach(() => {
   Object.assign(server, { isDown: true, sent: [] })
 })
 
-it('a day planned on a device that has never read it says so, and grows from nothing however often it changes', async () => {
+it('keeps an empty merge base for a day plan that was never loaded, however often it changes', async () => {
   expect(await fetchDayPlan(day)).toMatchObject({ answer: null, isNow: false, plan: { taskIds: [] } })
   await saveDayPlan(day, planOf('a'), planOf())
   await saveDayPlan(day, planOf('a', 'b'), planOf('a'))
@@ -42,14 +42,14 @@ it('a day planned on a device that has never read it says so, and grows from not
 
   server.isDown = false
   server.plan = { date: day, ...planOf('elsewhere') } satisfies Partial<DayPlan>
-  // Beside what another device has planned.
+  // Merged with the plan of another device.
   expect((await fetchDayPlan(day)).plan.taskIds.sort()).toEqual(['a', 'b', 'elsewhere'])
   await sendWaitingPlans((id) => id, vi.fn())
   expect(server.sent.at(-1)?.body).toEqual(second)
   expect(await fetchDayPlan(day)).toMatchObject({ isNow: true, plan: planOf('elsewhere') })
 })
 
-it('shows the day as it was saved last when the server is away', async () => {
+it('shows the last saved day plan while offline', async () => {
   server.isDown = false
   server.plan = { date: day, ...planOf() }
   await fetchDayPlan(day)

@@ -6,23 +6,23 @@ import { getOfflineScope, leaveClosedSpaces, openUnsentStore, rejectIfServerOffl
 import { isLocalEntityId } from './state'
 
 /*
- * Inbox and day plans without the server: what was read last is shown, and what is changed waits. Each change names a
- * whole state or carries a key of its own, so sending it twice does no harm.
+ * Offline support for the inbox and day plans: shows the last loaded response and queues changes. Every change is
+ * idempotent, so it can safely be sent twice.
  */
 
 const copyPrefix = 'sorna-task-plans:v1:'
-/** Days and weeks that nobody looks at any more. */
+/** Upper bound of stored responses per workspace; the oldest are removed. */
 const maxCopies = 20
 
-/** On a full device, they make room for what waits. */
+/** Frees storage for pending changes when the device is full. */
 export function dropPlanCopies(): void {
   for (const key of Object.keys(localStorage)) if (key.startsWith(copyPrefix)) localStorage.removeItem(key)
 }
 
 export interface Planned<T> {
-  /** The server's answer, or the last one to the same question. null: this device has never had any. */
+  /** The server's response, or the last stored one for this path; null if there is none. */
   answer: T | null
-  /** It comes from the server. */
+  /** Whether the response is current and not from storage. */
   isNow: boolean
 }
 
@@ -57,7 +57,7 @@ function keepCopy(workspaceId: string, path: string, answer: unknown): void {
   try {
     localStorage.setItem(key, JSON.stringify([...others, [path, answer]].slice(-maxCopies)))
   } catch {
-    // The storage is full: without the server there is nothing to show.
+    // The storage is full: this response won't be available offline.
   }
 }
 
@@ -71,19 +71,19 @@ function readCopies(key: string): [path: string, answer: unknown][] {
 }
 
 export interface WaitingPlan extends PlanChange {
-  /** Of a captured task: minutes before it is due. */
+  /** Reminders of a captured task, in minutes before it is due. */
   reminders?: readonly number[]
 }
 
-/** What waits for the server. */
+/** Pending changes to the inbox and to day plans. */
 export const waitingPlans = () => openUnsentStore<WaitingPlan>('task-plans')
 
-/** Of tasks that the server doesn't know yet. */
+/** Whether the change refers to tasks that the server hasn't created yet. */
 export const holdsLocalIds = (change: WaitingPlan) => /local-task:/.test(decodeURIComponent(JSON.stringify(change)))
 
 export const listWaitingPlans = () => waitingPlans().list()
 
-/** Day plans stay: they are made of the workspace's tasks. `false`: no captured task waits for the workspace. */
+/** Moves pending captures to the personal space, but not day plans. Returns false if there were none. */
 export function moveCapturedTasks(workspace: string): boolean {
   const captured = waitingPlans()
     .list()
@@ -97,7 +97,7 @@ export function moveCapturedTasks(workspace: string): boolean {
   return captured.length > 0
 }
 
-/** By one window at a time, after the tasks themselves: by then the server knows them. */
+/** Sends pending changes. Call under the queue lock, after the tasks to which they refer were sent. */
 export async function sendWaitingPlans(
   resolveId: (id: string) => string,
   remind: (taskId: string, offset: number) => Promise<unknown>,
@@ -117,13 +117,13 @@ export async function sendWaitingPlans(
     } catch (error) {
       if (classifyFailure(error) !== 'rejected') return
       console.error('[task-offline] a plan was refused', error)
-      // Only a captured task is words that exist nowhere else.
+      // Only a captured task contains text that isn't stored anywhere else.
       if (change.method === 'POST') {
         void leaveClosedSpaces()
         continue
       }
     }
-    // Another change may have taken its place meanwhile.
+    // A newer change may have replaced the record in the meantime.
     if (
       waitingPlans()
         .list(record.id)

@@ -7,20 +7,20 @@ import { loadTaskOfflineState, resolveMappedId, type TaskScope, waitingScopes } 
 import type { TaskOfflineOp } from './windowRecords'
 import '../texts'
 
-/** What the server refused: somebody has to try it again or to let it go. */
+/** A change that the server rejected. The user has to retry or discard it. */
 export interface RefusedChange {
   id: string
   kind: TaskOfflineOp['kind']
   title: string
   message: string
-  /** The description, or the check-in's note, that it brings. */
+  /** The changed description or check-in note. */
   text: string
-  /** Others have deleted the task: trying again makes a new one. */
+  /** Another user has deleted the task: a retry creates a new one. */
   isOrphan: boolean
 }
 
 export function createRefusedChanges({ scopeNow, change, flush }: TaskSending) {
-  /** Changes that the server has refused, whatever space they are of. */
+  /** The rejected changes of all spaces. */
   const listRefused = (): RefusedChange[] => waitingScopes(scopeNow()).flatMap(listRefusedIn)
 
   function listRefusedIn(scope: TaskScope): RefusedChange[] {
@@ -61,14 +61,14 @@ export function createRefusedChanges({ scopeNow, change, flush }: TaskSending) {
     return flush()
   }
 
-  /** What somebody writes in a task that others have deleted. */
+  /** Keeps text that was written in a task deleted by another user. */
   function keepOrphan(task: Task, written: TaskChange): void {
     change(scopeNow(), (state) => ({ ...state, queue: withDeletedTaskEdit(state.queue, task, written) }), true)
   }
 
   const restoreOrphan = (taskId: string) => retry(deletedTaskEditId(taskId))
 
-  /** The refused change goes, and with a refused creation all that builds on it. */
+  /** Discards a rejected change; for a creation, all dependent changes as well. */
   function discard(opId: string): void {
     change(
       scopeOf(opId),

@@ -28,7 +28,7 @@ import { takeOrphanedTexts } from './taskTextDrafts'
 import type { TaskOfflineOp } from './windowRecords'
 import '../texts'
 
-/** The members that ask the server and nothing else. */
+/** The API members that always call the server. */
 export type ServerMembers = Pick<
   Api,
   | 'getTasks'
@@ -54,13 +54,13 @@ type Failure = { status?: number; name?: string; code?: string; message?: string
 const maxSteps = 200
 const maxAttempts = 10
 
-/** Not the change is refused, but the session or the whole module: it waits for a better moment. */
+/** Whether the error concerns the session or a disabled feature and not the change, which then stays queued. */
 export function isNotAboutTheChange(error: unknown): boolean {
   const { status, code = '' } = (error as Failure) ?? {}
   return status === 401 || (status === 403 && (isSessionOver({ status, code }) || code === 'FEATURE_DISABLED'))
 }
 
-/** Sends what waits in all spaces of this user, in order. The user can't change on the way: `isCurrent` ends the run. */
+/** Sends the pending changes of all spaces in order. Stops when `isCurrent` returns false, after a change of user. */
 export function replayTaskQueues(server: ServerMembers, scope: TaskScope, isCurrent: () => boolean): Promise<void> {
   return withTaskQueueLock(scope, async () => {
     if (isCurrent()) {
@@ -107,7 +107,7 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
         return
       }
       if (classifyFailure(error) !== 'rejected') {
-        // Only answers count: a server that is away says nothing about the change.
+        // Only responses count as attempts, not connection failures.
         const retryCount = op.retryCount + (statusOf(error) ? 1 : 0)
         mark(op.id, {
           sending: false,
@@ -137,14 +137,14 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
   }
 }
 
-/** What builds on something that the server doesn't know yet waits for it. */
+/** Whether all records that the change refers to exist on the server. */
 function canBeSent(op: TaskOfflineOp, { idMap }: TaskOfflineState): boolean {
   const isKnown = (id: unknown) => typeof id !== 'string' || !isLocalEntityId(resolveMappedId(idMap, id))
   if ((op.heldUntil ?? 0) > Date.now()) return false
   return (op.kind.endsWith('.create') || isKnown(op.entityId)) && isKnown(op.data?.parentId)
 }
 
-/** The page itself sends some changes: later ones of the same thing come after them. */
+/** Whether no earlier change to the same record is being sent. */
 function isFirst(index: number, { queue, idMap }: TaskOfflineState): boolean {
   const id = resolveMappedId(idMap, queue[index]?.entityId ?? '')
   return !queue.slice(0, index + 1).some((one) => isUnderWay(one) && resolveMappedId(idMap, one.entityId) === id)
@@ -152,7 +152,7 @@ function isFirst(index: number, { queue, idMap }: TaskOfflineState): boolean {
 
 type Follow = (state: TaskOfflineState) => TaskOfflineState
 
-/** Gives what the answer means for the copy. */
+/** Sends a change, and returns a function that applies the response to the copy. */
 async function send(
   server: ServerMembers,
   op: TaskOfflineOp,
@@ -164,12 +164,12 @@ async function send(
     parentId === undefined ? fields : { ...fields, parentId: parentId && resolveMappedId(idMap, String(parentId)) }
   const data = withParent(op.data ?? {})
   const base = op.base ? withParent(op.base) : 'one value'
-  // Whatever space is open by now.
+  // Uses the change's own space, because another one may be open now.
   const asNew = { ...data, clientKey: op.id, workspaceId: scope.workspace }
   switch (op.kind) {
     case 'task.create': {
       const task = await server.createTask(asNew as unknown as NewTask)
-      // Some may have come while the task was on its way.
+      // Reminders and images may have been added while the task was being sent.
       const { reminders, pictures } = loadTaskOfflineState(scope).queue.find(({ id }) => id === op.id) ?? op
       for (const offset of reminders ?? []) await server.createTaskReminder(task.id, offset)
       for (const picture of pictures ?? []) await server.bindPicture(picture, task.id).catch(unlessGone)
@@ -213,10 +213,10 @@ async function send(
   }
 }
 
-/** Milliseconds since somebody chose it. */
+/** Milliseconds since the user made the change. */
 export const ageOf = ({ queuedAt }: Pick<TaskOfflineOp, 'queuedAt'>) => Math.max(0, Date.now() - queuedAt)
 
-/** Others have written in the task after somebody had chosen to delete it: it stays. */
+/** The task was edited by another user after its deletion was requested, and is therefore kept. */
 export const isWrittenSince = (error: unknown) => codeOf(error) === 'TASK_WRITTEN'
 
 export function unlessGone(error: unknown): void {

@@ -6,8 +6,8 @@ import { holdsLocalIds, sendPlan, type WaitingPlan, waitingPlans } from './plann
 import '../texts'
 
 /**
- * `id`: a later change under the same one takes its place, and grows from what the first one grew from. `meanwhile`: the
- * answer while it waits.
+ * Sends a change or queues it. A later change with the same `id` replaces a pending one and keeps its merge base.
+ * `meanwhile`: the result if the change is queued.
  */
 export async function sendPlanning<T>(id: string, change: WaitingPlan, meanwhile: T): Promise<T> {
   const { base, writer } = waitingPlans().read(id)?.body ?? {}
@@ -16,7 +16,7 @@ export async function sendPlanning<T>(id: string, change: WaitingPlan, meanwhile
     .list(id)
     .filter(({ page }) => page !== pageId)
   try {
-    // Kept first: the page may be closed before the answer comes.
+    // Stored first, because the page may be closed before the response.
     const isKept = waitingPlans().keep(id, waiting)
     const mustWait = holdsLocalIds(waiting) || others.length > 0
     if (mustWait && !isKept) throw new Error(t('tasks.storageFull'))
@@ -32,7 +32,7 @@ export async function sendPlanning<T>(id: string, change: WaitingPlan, meanwhile
     }
     if (!waitingPlans().read(id)) throw error
   }
-  // From here on, it tries again until the server is back.
+  // Starts retrying until the server is reachable.
   void taskOffline()?.then(({ flush }) => flush())
   return meanwhile
 }

@@ -28,8 +28,8 @@ import {
 import type { TaskOfflineOp } from './windowRecords'
 
 /*
- * How a question or a change of tasks gets to the server, or waits for it: what one asks for is answered from the copy on this
- * device, with all that waits laid over it.
+ * Sends reads and writes of tasks to the server, or queues writes while offline. Results come from the local copy with
+ * pending changes applied.
  */
 
 export interface TaskOfflineOptions {
@@ -37,33 +37,33 @@ export interface TaskOfflineOptions {
   getWorkspaceId(): string
 }
 
-/** A read doesn't wait longer for what is on its way. */
+/** Milliseconds that a read waits at most for pending changes to be sent. */
 const flushTimeout = 3000
-/** An address holds no more keys. */
+/** Upper bound of keys in a request URL. */
 const maxAskedFor = 100
 
 export interface Write<T> {
   op: TaskOfflineOp
-  /** With the server's id. */
+  /** Sends the change; `id` is the server's id. */
   direct(id: string): Promise<T>
-  /** What the server's answer means for the copy. */
+  /** Applies the server's response to the copy. */
   follow(state: TaskOfflineState, answer: T): TaskOfflineState
-  /** What the caller gets of it, from the copy: what was changed since hasn't been answered yet, and stays as it is. */
+  /** The caller's result after a response, from the copy, so that it includes later pending changes. */
   shown?(state: TaskOfflineState, answer: T): T
-  /** What the caller gets when it has to wait. */
+  /** The caller's result if the change is queued. */
   local(state: TaskOfflineState, id: string): T
   apply?(state: TaskOfflineState, id: string): TaskOfflineState
 }
 
 interface Read<T> {
-  /** `clientKeys`: of what is being made, and may stand in the answer. */
+  /** `clientKeys`: keys of pending creations, which the response may already contain. */
   ask(clientKeys: readonly string[]): Promise<T>
-  /** Puts the answer into the copy. */
+  /** Stores the response in the copy. */
   keep(state: TaskOfflineState, answer: T): TaskOfflineState
-  /** What the caller gets, from the copy. */
+  /** The caller's result, from the copy. */
   show(state: TaskOfflineState, answer?: T): T
   hasCopy(state: TaskOfflineState): boolean
-  /** Whether the copy can tell it. Missing: it can, once there is one. */
+  /** Whether the copy contains the requested data. By default, any existing copy does. */
   isKnown?(state: TaskOfflineState): boolean
 }
 
@@ -83,7 +83,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
   let isRetrying = false
   let failures = 0
 
-  /** Sends what waits, in every space of the user. Never fails: what could not be sent goes on waiting. */
+  /** Sends the pending changes of all spaces. Never rejects: changes that can't be sent stay queued. */
   function flush(): Promise<void> {
     if (!isOnline()) return Promise.resolve()
     const scope = scopeNow()
@@ -99,7 +99,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
       .catch((error) => console.error('[task-offline] replay failed', error))
       .finally(() => {
         running = undefined
-        // The browser says "online" although the server is away: nothing else would ask again.
+        // The browser may be online while the server is not: no event would trigger a retry.
         const isWaiting = loadTaskOfflineState(scope).queue.some(({ blocked }) => !blocked)
         failures = isWaiting || listWaitingPlans().length > 0 ? failures + 1 : 0
         if (failures > 0) retryLater()
@@ -107,7 +107,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
     return running
   }
 
-  /** Soon at first: on a bad line, the next try may well arrive. */
+  /** Retries with increasing delays, because on a bad connection the next attempt may succeed. */
   function retryLater(): void {
     if (isRetrying) return
     isRetrying = true
@@ -118,7 +118,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
     setTimeout(retry, retryDelay(failures))
   }
 
-  /** The server's ids of what this page has made while answers to other questions were on their way. */
+  /** Server ids of records that were created while other requests were pending. */
   const madeHere: Record<string, string> = {}
 
   function change(
@@ -131,7 +131,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
     return state
   }
 
-  /** Straight to the server, unless something of the same thing waits already or the server can't be reached. */
+  /** Sends a change directly, or queues it if the record has pending changes or the server can't be reached. */
   async function write<T>({ op, direct, follow, shown, local, apply }: Write<T>): Promise<T> {
     const scope = scopeNow()
     const before = loadTaskOfflineState(scope)
@@ -166,7 +166,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
           if (isClosed) void leaveClosedSpaces()
           throw error
         }
-        // It may be stored all the same: the next attempt brings the same key.
+        // The server may have stored it despite the error: the retry uses the same key.
         waiting = { ...waiting, ...(isCreation ? { sent: true } : { isTried: true }) }
       }
     }
@@ -179,7 +179,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
           tasks: tasksAfter(fresh.tasks, waiting, { ...known, known: fresh.tasks }),
           habits: habitsAfter(fresh.habits, waiting, { ...known, known: fresh.habits }),
         }
-        // One that was on its way keeps its place: what was changed since comes after it.
+        // Keeps its position in the queue, before changes made since.
         const place = fresh.queue.findIndex((one) => one.id === op.id)
         const [earlier, later] =
           place === -1 ? [fresh.queue, []] : [fresh.queue.slice(0, place), fresh.queue.slice(place + 1)]
@@ -195,9 +195,9 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
 
   async function read<T>({ ask, keep, show, hasCopy, isKnown }: Read<T>): Promise<T> {
     const scope = scopeNow()
-    // What is sent while the question is on its way may be missing in the answer.
+    // The response may lack changes that are sent during the request.
     const asked = loadTaskOfflineState(scope)
-    // While the line loses answers, each try makes all lists be read anew: these don't ask for the next one.
+    // Every retry reloads all lists, so these reloads must not trigger another flush.
     if (asked.queue.length > 0 && !isRetrying) await Promise.race([flush(), wait(flushTimeout)])
     try {
       const making = loadTaskOfflineState(scope)
@@ -251,7 +251,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
     return { success: true }
   }
 
-  /** Gives the server's ids of what this device has made, as they are known now. */
+  /** Returns a function that maps local ids to server ids, as currently known. */
   function readTaskIds(): (id: string) => string {
     const { idMap } = loadTaskOfflineState(scopeNow())
     return (id) => resolveMappedId(idMap, id)
@@ -262,14 +262,14 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
   return { scopeNow, flush, change, write, read, remove, readTaskIds, resolveTaskId }
 }
 
-/** A list that was read while the thing was being made may hold it twice: as this device and as the server know it. */
+/** Removes the local record, which a list loaded during the creation would show next to the server's one. */
 function withoutMade(state: TaskOfflineState, { entityId }: TaskOfflineOp): TaskOfflineState {
   if (!isLocalEntityId(entityId)) return state
   const isOther = ({ id }: { id: string }) => id !== entityId
   return { ...state, tasks: state.tasks.filter(isOther), habits: state.habits.filter(isOther) }
 }
 
-/** A refused change that somebody has since made in another way no longer has a say in those fields. */
+/** Removes fields from rejected changes that a later change has set. */
 function withoutRefused(state: TaskOfflineState, id: string, op: TaskOfflineOp): TaskOfflineState {
   if (op.kind !== 'task.update' && op.kind !== 'habit.update') return state
   const queue = state.queue.flatMap((one) => {
@@ -286,7 +286,7 @@ function withoutRefused(state: TaskOfflineState, id: string, op: TaskOfflineOp):
 
 const isOnline = () => typeof navigator === 'undefined' || navigator.onLine !== false
 
-/** A list may overtake the answers to creations: by their keys it tells the server's ids of what it holds already. */
+/** Finds server ids of pending creations by their keys, for lists that arrive before the creation response. */
 function idsOfMade(making: readonly TaskOfflineOp[], answer: unknown): Record<string, string> {
   if (making.length === 0 || !Array.isArray(answer)) return {}
   const localIds = new Map(making.map(({ id, entityId }) => [id, entityId]))

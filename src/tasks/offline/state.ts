@@ -26,7 +26,7 @@ export type OfflineCheckin = HabitCheckin & {
   workspaceId?: string | null
 }
 
-/** What this device knows of the tasks and habits of one space, its own changes included. */
+/** The local copy of a space's tasks and habits, with pending changes. */
 export interface TaskOfflineState {
   version: 2
   tasks: OfflineTask[]
@@ -35,7 +35,7 @@ export interface TaskOfflineState {
   habitStats: HabitStats | null
   checkins: OfflineCheckin[]
   queue: TaskOfflineOp[]
-  /** From local ids to the server's. */
+  /** Maps local ids to server ids. */
   idMap: Record<string, string>
   /** 0: never written. */
   updatedAt: number
@@ -46,17 +46,17 @@ export interface TaskScope {
   server: string
   user: string
   workspace: string
-  /** Whose unsent changes they are (`getOfflineScope`). */
+  /** The owner of the pending changes (`getOfflineScope`). */
   owner: string
 }
 
 type Copy = Omit<TaskOfflineState, 'queue' | 'idMap'>
 
-/** For a change that this page sends right now. It is kept here meanwhile: the page may be closed before the answer. */
+/** Marks a change that this page is sending. It stays stored, because the page may be closed before the response. */
 export const underWay = { sending: true, sender: pageId } as const
 const prefix = 'sorna-task-offline:v2:'
 const formerPrefix = 'sorna-task-offline:v1:'
-/** The copy shares local storage with drafts and queues of notes, and gives way to them. */
+/** Maximum characters of a copy, so that local storage has room for drafts and pending changes of notes. */
 const maxCopyLength = 1_000_000
 
 const emptyState: TaskOfflineState = {
@@ -72,15 +72,15 @@ const emptyState: TaskOfflineState = {
 }
 
 const copyMembers = ['tasks', 'taskStats', 'habits', 'habitStats', 'checkins'] as const
-/** Each change reads the state several times, and with thousands of tasks that takes long. Nobody changes it in place. */
+/** Caches the parsed state, because parsing thousands of tasks is slow. The state is never mutated. */
 let lastRead: { key: string; copyText: string | null; records: WindowRecord[]; state: TaskOfflineState } | null = null
 
-/** A window that is open sends it by itself, beside all that waits. */
+/** Whether an open window is sending the change. */
 export function isUnderWay({ sending, sender }: TaskOfflineOp): boolean {
   return !!sending && (sender === pageId || isOtherPageOpen(sender))
 }
 
-/** Later changes may join it, and a deletion may drop it. */
+/** Whether later changes may be merged into it, and a deletion may remove it. */
 export const canAmendOp = (op: TaskOfflineOp) => !op.sending && !op.sent
 
 export function getTaskOfflineUserId(): string {
@@ -97,19 +97,19 @@ export function scopeKey({ server, user, workspace }: TaskScope): string {
   return [server || 'same-origin', user, workspace || personalWorkspace].map(part).join(':')
 }
 
-/** Who sends what waits, or brings it elsewhere, is alone with it. */
+/** Runs `work` under a lock shared by all windows, so that sending and moving pending changes never overlap. */
 export const withTaskQueueLock = <T>(scope: TaskScope, work: () => Promise<T>) =>
   withWindowLock(`sorna-task-queue:${scopeKey({ ...scope, workspace: '' })}`, work)
 
 const part = (value: string) => encodeURIComponent((value || 'default').replace(/\/+$/, '').toLowerCase())
 
-/** What no open window holds any more is this one's to send. To be called by one window at a time. */
+/** Takes over pending changes of closed windows. Requires the queue lock. */
 export function takeOverOrphanedChanges(scope: TaskScope): void {
   const shelf = shelfOf(scope)
   for (const left of shelf.listLeft()) {
     const own = shelf.read(left.id) ?? emptyRecord
     const { ops, done, idMap } = left.words
-    // Only a page that is open may still know a task by the id that it had here.
+    // Id mappings are only needed while another open page may use the local ids.
     const isNeeded = ops.length > 0 || done.length > 0 || areOthersOpen()
     const joined = { ops: [...own.ops, ...ops], done: [...own.done, ...done], idMap: { ...own.idMap, ...idMap } }
     if (!isNeeded || shelf.keep(left.id, joined)) shelf.drop(left.id, left)
@@ -118,7 +118,7 @@ export function takeOverOrphanedChanges(scope: TaskScope): void {
 
 const shelfOf = ({ owner }: TaskScope) => openUnsentStore<WindowRecord>('tasks', () => owner)
 
-/** All spaces of this user in which something waits. */
+/** All spaces of this user with pending changes. */
 export function waitingScopes(scope: TaskScope): TaskScope[] {
   const owner = scopeKey(scope).replace(/[^:]*$/, '')
   const keys = Object.keys(localStorage)
@@ -161,7 +161,8 @@ function recordsOf(scope: TaskScope): WindowRecord[] {
 }
 
 /**
- * What may wait among the tasks themselves, as other pages write it. One may still be open, so this is asked at each reading.
+ * Moves a queue that an older version has stored together with the tasks. Checked at each read, because a page with that
+ * version may still be open.
  */
 function takeOverQueue(scope: TaskScope, place: string): void {
   const text = localStorage.getItem(place)
@@ -176,7 +177,7 @@ function takeOverQueue(scope: TaskScope, place: string): void {
   localStorage.setItem(place, JSON.stringify(copy))
 }
 
-/** false: the device has no room for them. */
+/** Stores pending changes. Returns false if the storage is full. */
 function keepChanges(scope: TaskScope, before: PendingOps, after: PendingOps): boolean {
   const shelf = shelfOf(scope)
   const records = shelf.list(scope.workspace)
@@ -189,13 +190,13 @@ function keepChanges(scope: TaskScope, before: PendingOps, after: PendingOps): b
   return true
 }
 
-/** `strict`: somebody's change is in it, so a refusal of the storage must be heard. */
+/** `strict`: throws if the storage is full, because the state contains a new change by the user. */
 export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState, strict = false): void {
   const key = scopeKey(scope)
   const before = loadTaskOfflineState(scope)
   const { queue, idMap, ...copy } = changed
   const updatedAt = Date.now()
-  // What waits is short and changes with every tick, the tasks are many and change seldom: each has its own place.
+  // Pending changes are small and change often, tasks are large and change rarely: they are stored separately.
   if (!keepChanges(scope, before, { queue, idMap }) && strict) {
     throw new Error(t(typeof localStorage === 'undefined' ? 'tasks.noStorage' : 'tasks.storageFull'))
   }
@@ -207,7 +208,7 @@ export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState
     const state: TaskOfflineState = { ...changed, version: 2, updatedAt, ...mergeWindowRecords(records) }
     lastRead = { key, copyText: localStorage.getItem(prefix + key), records, state }
   } catch (error) {
-    // The server has it all.
+    // No data is lost: the server has all of it.
     console.error('[task-offline] cache write failed', error)
   }
   const pending = queue.filter((op) => !isUnderWay(op)).length
@@ -217,14 +218,14 @@ export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState
 
 const withoutDone = <T extends Copy>(copy: T): T => ({ ...copy, tasks: copy.tasks.filter((task) => !isDone(task)) })
 
-/** Ever less of what is done, until there is room. */
+/** Reductions of the copy, tried in order until it fits: each keeps less of the completed tasks. */
 const sizes: readonly ((copy: Copy) => Copy)[] = [
   (copy) => copy,
   (copy) => ({ ...copy, tasks: copy.tasks.map((task) => (isDone(task) ? { ...task, description: '' } : task)) }),
   withoutDone,
 ]
 
-/** On a full device, the copies make room for what waits. */
+/** Shrinks the copies to free storage for pending changes. */
 export function shrinkTaskCopies(): void {
   for (const key of Object.keys(localStorage).filter((one) => one.startsWith(prefix))) {
     const copy = JSON.parse(localStorage.getItem(key) ?? '{}') as Copy & Partial<PendingOps>
@@ -241,7 +242,7 @@ function storeCopy(key: string, copy: Copy): void {
     text = JSON.stringify(size(copy))
     if (text.length <= maxCopyLength) break
   }
-  // Most answers bring nothing new, and storing thousands of tasks takes longer than all else.
+  // Skips unchanged copies, because writing thousands of tasks is slow.
   if (withoutTime(text) === withoutTime(localStorage.getItem(prefix + key) ?? '')) return
   try {
     localStorage.setItem(prefix + key, text)
@@ -250,7 +251,7 @@ function storeCopy(key: string, copy: Copy): void {
   }
 }
 
-/** The time is the last member. */
+/** Removes `updatedAt`, which is always the last property. */
 const withoutTime = (text: string) => text.slice(0, text.lastIndexOf('"updatedAt":'))
 
 export function resolveMappedId(idMap: Record<string, string>, id: string): string {
@@ -263,5 +264,5 @@ export function resolveMappedId(idMap: Record<string, string>, id: string): stri
   return at
 }
 
-/** Made on this device, and not known to the server yet. */
+/** Whether the id was assigned on this device, before the server created the record. */
 export const isLocalEntityId = (id: unknown) => typeof id === 'string' && /^local-(task|habit):/.test(id)

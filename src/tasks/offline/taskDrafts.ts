@@ -6,12 +6,11 @@ import { newOp } from './changes'
 import type { TaskOfflineOp } from './windowRecords'
 
 /*
- * New tasks that are still being typed: in each space a line for the list, and one below each task that gets a subtask. They
- * are there again after a look at another page, and after a crash.
+ * Drafts of new tasks and subtasks, stored per space. They are restored after navigation and after a crash.
  */
 
 export interface SubtaskDraft {
-  /** Of the field, which stays the same when its task gets the server's id. */
+  /** The id of the input field, which stays the same when the parent task gets its server id. */
   id: string
   text: string
   parentId: string
@@ -22,7 +21,7 @@ export const subtaskDrafts = openTyped<readonly SubtaskDraft[]>('task-child-line
   lines.map(({ text }) => text),
 )
 
-/** Gives the words of a space to whoever shows them. */
+/** Opens a store of drafts with an observable value per space. */
 function openTyped<T>(name: string, nothing: T, textsOf: (words: T) => string[]) {
   const hasText = (words: T) => textsOf(words).some(Boolean)
   const values = new Map<string, ObservableValue<T>>()
@@ -39,7 +38,7 @@ function openTyped<T>(name: string, nothing: T, textsOf: (words: T) => string[])
         else shelf.drop(space)
       })
     }
-    // What a window has left that is gone.
+    // Takes over the draft of a closed window.
     if (!hasText(value.get()) && shelf.listLeft(space).findLast((left) => shelf.takeOver(left))) {
       value.set(shelf.read(space) ?? nothing)
     }
@@ -62,19 +61,19 @@ function openTyped<T>(name: string, nothing: T, textsOf: (words: T) => string[])
   })
 }
 
-/** What is typed in the dialog for a quick one. */
+/** Drafts of the quick capture dialog. */
 export const captureDrafts = openLeft<{ workspaceId?: string; title: string; description: string }>(
   'task-captures',
   ({ words }) => words.workspaceId ?? personalWorkspace,
   ({ title, description }) => [{ title: title.trim() || description.trim().slice(0, 80), description }],
 )
 
-/** New tasks that nobody can go on with where they were typed. Those in other open windows are theirs. */
+/** Drafts that can no longer be continued in their space. Excludes those of other open windows. */
 function openLeft<T>(name: string, spaceOf: (record: UnsentRecord<T>) => string, fieldsOf: (words: T) => object[]) {
   const shelf = openUnsentStore<T>(name)
   const list = () => shelf.list().filter(({ page }) => page === pageId || !isOtherPageOpen(page))
   return {
-    /** `store` has them before they go from here. */
+    /** Passes the drafts of a space to `store`, and then deletes them here. */
     takeOut(space: string, store: (tasks: TaskOfflineOp[]) => void): void {
       const found = list().filter((record) => spaceOf(record) === space)
       store(

@@ -4,21 +4,21 @@ import { createObservableValue } from '@/lib/observableValue'
 import { openUnsentStore, pageId, type UnsentRecord } from '@/offline'
 import type { TaskOfflineOp } from './windowRecords'
 
-/** A text of a task that is still being typed. */
+/** An unsaved title or description. */
 export interface TaskTextDraft {
   taskId: string
-  /** What the task is called. */
+  /** The task's title. */
   name?: string
   workspace: string
   field: 'title' | 'description'
   text: string
-  /** The text that it was made of, the field that it was typed in, and when (`TaskMergeMetadata`). */
+  /** Merge base, id of the input field and write stamp (`TaskMergeMetadata`). */
   base: string
   writer: string
   step: string
 }
 
-/** One of this page that goes on elsewhere: its field shows what the server has. */
+/** A draft of this page that was moved elsewhere: its field shows the server's text again. */
 export const transferredTextDraft = createObservableValue<Pick<TaskTextDraft, 'taskId' | 'field'> | null>(null)
 
 export function saveTaskTextDraft(typed: Omit<TaskTextDraft, 'workspace'>): void {
@@ -30,7 +30,7 @@ const shelf = (owner?: string) =>
 
 const keyOf = ({ taskId, field }: Pick<TaskTextDraft, 'taskId' | 'field'>) => `${taskId} ${field}`
 
-/** The text with what the server is told beside it. */
+/** The text as a task change with its merge metadata. */
 export const toTaskChange = ({
   field,
   text,
@@ -46,8 +46,8 @@ export function dropTaskTextDraft(typed: Pick<TaskTextDraft, 'taskId' | 'field'>
 }
 
 /**
- * What was being typed in a window that has gone: each text is a change that waits, once `keep` has it. `closedSpace`: nobody
- * goes on typing there, in this window either.
+ * Passes drafts of closed windows to `keep`, which queues them as changes. `closedSpace`: a space that is no longer
+ * accessible, from which drafts of this window are taken as well.
  */
 export function takeOrphanedTexts(
   owner: string,

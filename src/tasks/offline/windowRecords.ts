@@ -1,20 +1,20 @@
 /*
- * Every window writes what it changes into a record of its own, and reads those of all. Of a change that stands in
- * several records, the latest form counts; what one window has sent is gone for all.
+ * Every window stores its pending changes in its own record, and reads the records of all windows. If several records
+ * contain the same change, the latest version is used; a change sent by one window is removed for all.
  */
 
 interface KeptOp extends TaskOfflineOp {
-  /** Its place among the others. */
+  /** Its position in the queue. */
   place: number
-  /** When it got this form. */
+  /** When this version was written. */
   formedAt: number
 }
 
 export interface WindowRecord {
   ops: KeptOp[]
-  /** Changes that other records may still hold, though they are done. */
+  /** Ids of completed changes that other records may still contain. */
   done: string[]
-  /** From local ids to the server's. */
+  /** Maps local ids to server ids. */
   idMap: Record<string, string>
 }
 
@@ -23,9 +23,9 @@ export interface PendingOps {
   idMap: Record<string, string>
 }
 
-/** A change that waits for the server. */
+/** A pending change. */
 export interface TaskOfflineOp {
-  /** Also the `clientKey` of what it creates: a repeated attempt makes no second record. */
+  /** Also the idempotency key (`clientKey`) of a creation. */
   id: string
   kind:
     | 'task.create'
@@ -36,33 +36,33 @@ export interface TaskOfflineOp {
     | 'habit.archive'
     | 'habit.delete'
     | 'habit.checkin'
-  /** A local id for what was made on this device. */
+  /** A local id if the record was created on this device. */
   entityId: string
   data?: Record<string, unknown>
-  /** What it grew from, since it was first written here (`src/api/changed.ts`). Missing: it is one value. */
+  /** The merge base (`src/api/changed.ts`), kept from the first edit. Missing for changes that aren't merged. */
   base?: Record<string, unknown>
-  /** It has been sent, and no answer came: the server may have it. */
+  /** Sent without a response: the server may have applied it. */
   isTried?: boolean
   archived?: boolean
-  /** Of a new task: minutes before it is due, and ids of its pictures. */
+  /** For a new task: reminders in minutes before it is due, and ids of its images. */
   reminders?: number[]
   pictures?: string[]
   queuedAt: number
   retryCount: number
   lastError?: string
-  /** Refused: it waits for a decision, and holds back only what builds on it. */
+  /** Rejected: the user has to decide. Only dependent changes are held back. */
   blocked?: boolean
-  /** On its way: nothing merges into it, nothing drops it. */
+  /** Being sent: it must not be amended or removed. */
   sending?: boolean
-  /** The page that sends it now. When that page has gone, whoever comes next sends it again. */
+  /** The page that is sending it. If that page is closed, another one sends the change again. */
   sender?: string
-  /** What the task is called, should others delete it before the change arrives. */
+  /** The task's title, in case another user deletes the task before the change is sent. */
   name?: string | undefined
-  /** What was written in a task that others have deleted. It stands in no list until somebody makes a new task of it. */
+  /** Text written in a task that another user has deleted. Not listed until the user creates a new task from it. */
   isOrphan?: boolean
-  /** Milliseconds since the epoch: until then somebody may think better of it. */
+  /** Milliseconds since the epoch: not sent before, so that the user can undo it. */
   heldUntil?: number
-  /** A creation that the server may have stored though no answer came. It stays as it was, and later changes follow. */
+  /** A creation without a response, which the server may have stored. It isn't amended; later changes follow it. */
   sent?: boolean
 }
 
@@ -81,7 +81,7 @@ export function mergeWindowRecords(records: readonly WindowRecord[]): PendingOps
   }
 }
 
-/** This window's record after a change of what all of them hold. `others`: the records of the other windows. */
+/** This window's record after a change to the combined state. `others`: the records of the other windows. */
 export function recordAfter(
   own: WindowRecord,
   others: readonly WindowRecord[],

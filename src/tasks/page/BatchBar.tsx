@@ -6,7 +6,7 @@ import '../texts'
 
 interface BatchBarProps {
   chosenIds: ReadonlySet<string>
-  /** What is listed now: "all" reaches no further. */
+  /** The listed tasks, to which "select all" is limited. */
   rows: readonly VisibleTask[]
   onChoose(ids: ReadonlySet<string> | null): void
   onComplete(ids: readonly string[]): void

@@ -11,7 +11,7 @@ import { planningScreens } from './planningScreens'
 import '../texts'
 
 interface MoreToolsProps {
-  /** Reminders of today, and missed ones. */
+  /** The number of today's and missed reminders. */
   badge: number
   onTemplates(): void
   onReminders(): void
@@ -58,7 +58,7 @@ export function MoreTools({ badge, onTemplates, onReminders }: MoreToolsProps) {
   )
 }
 
-/** On phones one button goes round: list, board, calendar. It stays in sight while the strip scrolls. */
+/** On phones, switches between list, board and calendar. Stays visible while the toolbar scrolls. */
 export function NextViewKind({ viewKind, onChange }: { viewKind: TaskViewKind; onChange(kind: TaskViewKind): void }) {
   const { t } = useTranslation()
   const round = viewKinds.filter(({ value }) => value !== 'timeline')

@@ -15,7 +15,7 @@ import '../texts'
 
 interface StatsTabProps {
   tasks: readonly Task[]
-  /** undefined: neither the server nor this device has said what there is. */
+  /** undefined: not available from the server or this device. */
   taskStats: TaskStats | undefined
   hasFailed: boolean
   onRetry(): void
@@ -23,7 +23,7 @@ interface StatsTabProps {
   habits: Habits
 }
 
-/** All tasks of the space, whatever the list showed before. */
+/** Statistics of all tasks of the space, regardless of the list's filters. */
 export function StatsTab({ tasks, taskStats, hasFailed, onRetry, projects, habits }: StatsTabProps) {
   const { t } = useTranslation()
   const [checkins, setCheckins] = useState<readonly HabitCheckin[] | null>(null)
@@ -35,7 +35,7 @@ export function StatsTab({ tasks, taskStats, hasFailed, onRetry, projects, habit
     const isLatest = ask()
     setLoading(true)
     try {
-      // The week of New Year began in the old one.
+      // The first week of the year may begin in the previous year.
       const newYear = `${dateKeyFromToday().slice(0, 4)}-01-01`
       const monday = addDaysToDateKey(newYear, -((parseLocalDateKey(newYear).getDay() + 6) % 7))
       const [loaded] = await Promise.all([api.getHabitCheckinLog({ from: monday, includeArchived: true }), reload()])

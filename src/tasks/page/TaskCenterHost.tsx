@@ -4,7 +4,7 @@ import { on } from '@/lib/events'
 import { TaskSmartViewShell } from '../labels/TaskSmartViewShell'
 import { TaskCenterPage } from './TaskCenterPage'
 
-/** Another workspace begins afresh. */
+/** Resets the page when the workspace changes. */
 export function TaskCenterHost() {
   const [workspaceId, setWorkspaceId] = useState(getCurrentWorkspace)
   useEffect(() => on('sorna:workspace-changed', () => setWorkspaceId(getCurrentWorkspace())), [])

@@ -37,7 +37,7 @@ import '../texts'
 
 const { TaskInbox, MyDay, TaskTimePlanner } = planningScreens
 
-/** Tasks of the current space, and the screens that plan them. `openedId`: the task that it begins with. */
+/** Tasks of the current space and the planning screens. `openedId`: the task to open at first. */
 export function TaskCenterPage({ openedId = null }: { openedId?: string | null }) {
   const { t } = useTranslation()
   const isPhone = useIsPhone()
@@ -67,11 +67,11 @@ export function TaskCenterPage({ openedId = null }: { openedId?: string | null }
 
   const isListShown = tab === 'tasks'
   const listedTask = openId ? tasks.find(({ id }) => id === view.idOf(openId)) : undefined
-  // Others may delete it while somebody writes in it.
+  // Another user may delete the task while it is being edited.
   const [lastOpen, setLastOpen] = useState(listedTask)
   if (listedTask && listedTask !== lastOpen) setLastOpen(listedTask)
   const openTask = listedTask ?? (openId && lastOpen?.id === view.idOf(openId) ? lastOpen : undefined)
-  // One press ends one of them, in this order.
+  // Each press of Escape or Back closes one of these, in this order.
   const steps = [
     { isOn: isListShown && chosenIds !== null, end: () => setChosenIds(null) },
     { isOn: isListShown && openTask !== undefined, end: () => setOpenId(null) },
