@@ -146,3 +146,71 @@ it('on a phone the live preview keeps to the screen, and its last box can be tic
     .poll(async () => (await world.request<Note>(`/notes/${id}`)).content, { timeout: 15_000 })
     .toContain('[x] pack')
 })
+
+it('a click in the live preview puts the caret at the clicked letter', async () => {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const content = [
+    'start',
+    '## A heading',
+    'Tom &amp; Jerry, **bold** and [link](https://example.org/words) then words',
+    '- pear\n- plum ==ripe== juice\n  - nested',
+    '> quoted\n> lines',
+    '| a | 1 |\n| - | - |\n| 1 |  |\n| 1 | cell |',
+    '```js\nconst a = 1\n\n  return a\n```',
+    'Formula $x^2$ behind',
+    ...Array.from({ length: 60 }, (_, index) => `Paragraph ${index}`),
+    'Far **below** here',
+  ].join('\n\n')
+  const body = { notebookId: notebook?.id, title: 'Clicks', content, contentText: content, contentFormat: 'markdown' }
+  const { id } = await world.request<Note>('/notes', { method: 'POST', body })
+  const page = await world.open()
+  await page.locator('[role=option][data-note-id]', { hasText: 'Clicks' }).click()
+  await page.getByTitle('Live preview', { exact: true }).click()
+  const block = page.locator('.cm-live-preview-block')
+  await block.first().waitFor()
+
+  let expected = content
+  /** Clicks before the letter at `offset` of the drawn text, and types there. */
+  async function typeAt(text: string, offset: number, before: string): Promise<void> {
+    const drawn = block.getByText(text).last()
+    await expect
+      .poll(async () => {
+        if ((await drawn.count()) === 0) await block.last().scrollIntoViewIfNeeded()
+        return drawn.count()
+      })
+      .toBe(1)
+    await drawn.scrollIntoViewIfNeeded()
+    const { x, y } = await drawn.evaluate(
+      (element, [text, offset]) => {
+        const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+        while (walker.nextNode()) {
+          const start = (walker.currentNode as Text).data.indexOf(text)
+          if (start === -1) continue
+          const range = document.createRange()
+          range.setStart(walker.currentNode, start + offset)
+          range.setEnd(walker.currentNode, start + offset + 1)
+          const { left, top, height } = range.getBoundingClientRect()
+          return { x: left + 1, y: top + height / 2 }
+        }
+        throw new Error(`${text} is not drawn.`)
+      },
+      [text, offset] as const,
+    )
+    await page.mouse.click(x, y)
+    await page.keyboard.type('§')
+    expected = expected.replace(before, `${before}§`)
+  }
+  // The block that was clicked last shows its source.
+  await typeAt('A heading', 4, '## A he')
+  await typeAt('Jerry,', 2, '&amp; Je')
+  await typeAt('juice', 3, '== jui')
+  await typeAt('bold', 2, '**bo')
+  await typeAt('nested', 3, '- nes')
+  await typeAt('then words', 6, ') then w')
+  await typeAt('quoted', 9, '> li')
+  await typeAt('cell', 2, '| ce')
+  await typeAt('return', 3, '  ret')
+  await typeAt('behind', 2, '$ be')
+  await typeAt('below', 3, '**bel')
+  await expect.poll(async () => (await world.request<Note>(`/notes/${id}`)).content, { timeout: 15_000 }).toBe(expected)
+})
