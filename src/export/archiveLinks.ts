@@ -98,9 +98,9 @@ function* addressesIn(markdown: string): Generator<FoundLink> {
 
 function* tagsIn(markdown: string, titleOf: (href: string) => string): Generator<FoundLink> {
   for (const { href, from, to, groups } of eachOutsideCode(markdown, matchesIn(markdown, inTag))) {
-    const [rest = '', words = ''] = groups
-    const isTitle = words === noteLinkLabel && isAutoTitleRel(/\srel=["']([^"']*)/i.exec(rest)?.[1])
-    const shown = isTitle ? escapeHtmlText(titleOf(href)) : words
+    const [rest = '', label = ''] = groups
+    const isTitle = label === noteLinkLabel && isAutoTitleRel(/\srel=["']([^"']*)/i.exec(rest)?.[1])
+    const shown = isTitle ? escapeHtmlText(titleOf(href)) : label
     yield { form: 'p', href, from, to, write: (address) => address + rest + shown }
   }
 }
@@ -108,10 +108,10 @@ function* tagsIn(markdown: string, titleOf: (href: string) => string): Generator
 function* wikiLinksIn(markdown: string, titleOf: (href: string) => string): Generator<FoundLink> {
   for (const { href, alias, isEmbed, from, to } of findNoteLinkMarkup(markdown)) {
     if (isEmbed || inFootnoteTag.test(markdown.slice(Math.max(0, from - maxTag), from))) continue
-    const words = alias.trim()
-    const write = (address: string) => `[${escapeLinkText(words || titleOf(href))}](${address})`
+    const label = alias.trim()
+    const write = (address: string) => `[${escapeLinkText(label || titleOf(href))}](${address})`
     const hasBackslash = markdown.startsWith('\\|', from + '[['.length + href.length)
-    yield { form: !words ? 't' : hasBackslash ? 'b' : 'w', href, from, to, write }
+    yield { form: !label ? 't' : hasBackslash ? 'b' : 'w', href, from, to, write }
   }
 }
 

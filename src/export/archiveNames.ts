@@ -52,7 +52,7 @@ function createFolderNames() {
   return {
     take(wanted: string, number = 2): string {
       const name = unpackableName(wanted)
-      const [stem, ending] = partName(name)
+      const [stem, ending] = splitExtension(name)
       let free = name
       for (let next = number; taken.has(keyOf(free)); next += 1) free = `${stem}_${next}${ending}`
       taken.add(keyOf(free))
@@ -64,12 +64,12 @@ function createFolderNames() {
 /** Shortens the name to 200 bytes, and changes reserved and hidden names. */
 function unpackableName(name: string): string {
   if (/^\.+$/.test(name)) return name.replaceAll('.', '_')
-  const [stem, ending] = partName(name)
+  const [stem, ending] = splitExtension(name)
   let short = ''
-  let room = maxSize - ending.length
+  let remaining = maxSize - ending.length
   for (const character of stem) {
-    room -= bytesOf(character)
-    if (room < 0) break
+    remaining -= bytesOf(character)
+    if (remaining < 0) break
     short += character
   }
   return (short + ending)
@@ -82,7 +82,7 @@ const keyOf = (name: string) => name.normalize('NFC').toLowerCase()
 
 const bytesOf = (text: string) => new TextEncoder().encode(text).length
 
-function partName(name: string): [stem: string, ending: string] {
+function splitExtension(name: string): [stem: string, ending: string] {
   const ending = /(?<=.)\.[a-z\d]{1,10}$/i.exec(name)?.[0] ?? ''
   return [name.slice(0, name.length - ending.length), ending]
 }
@@ -112,8 +112,9 @@ export const addressOfAsset = (path: string) => `./${encodePath(path)}`
 
 /** Encodes a path for Markdown and HTML. Letters of all languages stay readable. */
 export function encodePath(path: string): string {
-  const marks = /[\s%#?&()[\]<>'"`$\\^{}|*~=]/g
+  const special = /[\s%#?&()[\]<>'"`$\\^{}|*~=]/g
   /** `encodeURIComponent` doesn't encode some characters with a meaning in Markdown. */
-  const encode = (mark: string) => encodeURIComponent(mark).replace(/^[^%]$/, `%${mark.charCodeAt(0).toString(16)}`)
-  return path.replace(marks, encode)
+  const encode = (character: string) =>
+    encodeURIComponent(character).replace(/^[^%]$/, `%${character.charCodeAt(0).toString(16)}`)
+  return path.replace(special, encode)
 }

@@ -80,7 +80,7 @@ export async function collectMarkdownAttachments(
   context: NoteContext,
   keep: (relPath: string, bytes: Uint8Array<ArrayBuffer>) => void,
 ): Promise<string> {
-  const places = new Map<string, string>()
+  const paths = new Map<string, string>()
   await forEachConcurrent(findAttachments(markdown), async (mention) => {
     const { id, address } = mention
     const source = ownAddress(mention)
@@ -94,14 +94,14 @@ export async function collectMarkdownAttachments(
           stats.ok += 1
         }
       }
-      places.set(id, addressOfAsset(folder.pathOf(id) as string))
+      paths.set(id, addressOfAsset(folder.pathOf(id) as string))
     } catch (error) {
       console.warn('[exportService] failed to download attachment for zip:', address, error)
       recordFailure(stats, { src: address, ...context, phase: 'download' }, error)
-      places.set(id, attachmentPath(id))
+      paths.set(id, attachmentPath(id))
     }
   })
-  return rewriteAttachments(markdown, (mention) => (ownAddress(mention) && places.get(mention.id)) || mention.address)
+  return rewriteAttachments(markdown, (mention) => (ownAddress(mention) && paths.get(mention.id)) || mention.address)
 }
 
 function recordFailure(
@@ -148,8 +148,8 @@ export async function inlineRemoteImages(
   { isMarkdown = false } = {},
 ): Promise<string> {
   if (!/api\/attachments\//i.test(text)) return text
-  const places = isMarkdown ? findPictureAddresses(text) : findHtmlPictures(text)
-  const pictures = places.flatMap(({ from: at, to }) => {
+  const ranges = isMarkdown ? findPictureAddresses(text) : findHtmlPictures(text)
+  const pictures = ranges.flatMap(({ from: at, to }) => {
     const address = text.slice(at, to)
     const mention = address.startsWith('data:') ? undefined : findAttachments(address)[0]
     const source = mention && ownAddress(mention)

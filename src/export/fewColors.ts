@@ -102,8 +102,8 @@ const distance = (one: Channels, other: Channels) =>
 function nearest(palette: readonly Channels[], color: Channels): number {
   let [found, least] = [0, Number.POSITIVE_INFINITY]
   for (const [number, candidate] of palette.entries()) {
-    const away = distance(candidate, color)
-    if (away < least) [found, least] = [number, away]
+    const difference = distance(candidate, color)
+    if (difference < least) [found, least] = [number, difference]
   }
   return found
 }

@@ -49,7 +49,7 @@ interface NotePlace {
   beside?: ReadonlyMap<string, LinkedFile>
 }
 
-const notesAtOnce = 3
+const maxConcurrentNotes = 3
 
 /** Exports a notebook with its subfolders as a ZIP archive of Markdown files. "cancelled": see `exportSingleNote`. */
 export async function exportNotebook(
@@ -100,7 +100,7 @@ export async function exportNotebook(
         })
         if (links) place.links = links
       },
-      notesAtOnce,
+      maxConcurrentNotes,
     )
     onProgress({ phase: 'packing', current: total, total, message: t('export.generatingZip') })
     const scope = { scope: 'notebook', rootNotebookId: notebookId, rootNotebookName: notebookName } as const
@@ -170,16 +170,16 @@ export async function packNote(
   images: ExportImageStats,
   { inlineImages, linkedBlocks }: PackOptions,
 ): Promise<string> {
-  const place = path.slice(0, path.lastIndexOf('/') + 1)
+  const directory = path.slice(0, path.lastIndexOf('/') + 1)
   const context = { noteId: note.id, noteTitle: note.title }
   let text: string
   if (inlineImages) text = await withPicturesInside(note, images)
   else {
     const { markdown, images: pasted } = noteToExportMarkdown(note, folder, linkedBlocks)
-    for (const { relPath, base64 } of pasted) await archive.add(place + relPath, bytesOfBase64(base64))
+    for (const { relPath, base64 } of pasted) await archive.add(directory + relPath, bytesOfBase64(base64))
     const kept: Promise<void>[] = []
     text = await collectMarkdownAttachments(markdown, folder, images, context, (relPath, bytes) => {
-      kept.push(archive.add(place + relPath, bytes))
+      kept.push(archive.add(directory + relPath, bytes))
     })
     await Promise.all(kept)
   }

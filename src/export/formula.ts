@@ -20,23 +20,23 @@ const margin = 3
 export async function drawFormula(latex: string, isBlock: boolean): Promise<DrawnFormula | null> {
   const { html } = await renderLatex(latex, { displayMode: isBlock })
   if (!html) return null
-  const place = document.createElement('div')
-  place.setAttribute('aria-hidden', 'true')
-  place.style.cssText = 'all:initial;position:fixed;left:-100000px;top:0;width:max-content;pointer-events:none'
+  const host = document.createElement('div')
+  host.setAttribute('aria-hidden', 'true')
+  host.style.cssText = 'all:initial;position:fixed;left:-100000px;top:0;width:max-content;pointer-events:none'
   const formula = document.createElement('div')
   formula.style.cssText = `display:inline-block;padding:${margin}px 1px;color:#000;font-size:${fontSize}px;line-height:1.2`
   formula.innerHTML = sanitizeFormulaHtml(html)
   for (const display of formula.querySelectorAll<HTMLElement>('.katex-display')) display.style.margin = '0'
   // An empty element on the baseline, to measure it.
-  const line = document.createElement('span')
-  line.style.cssText = 'display:inline-block;width:0;height:0'
+  const baseline = document.createElement('span')
+  baseline.style.cssText = 'display:inline-block;width:0;height:0'
   const inner = formula.querySelector('.katex-base') ?? formula
-  inner.append(line)
+  inner.append(baseline)
   const style = document.createElement('style')
   style.textContent = await formulaStyles(formula)
   // In a shadow root, since the application has its own styles for formulas.
-  place.attachShadow({ mode: 'open' }).append(style, formula)
-  document.body.append(place)
+  host.attachShadow({ mode: 'open' }).append(style, formula)
+  document.body.append(host)
   try {
     await document.fonts.ready
     // Reserves space for the formula's number at the right edge.
@@ -59,7 +59,7 @@ export async function drawFormula(latex: string, isBlock: boolean): Promise<Draw
     const size = { width: Math.ceil(width), height: bottom - offset }
     const page = { article: formula, styleText: style.textContent, background: 'transparent', width: size.width }
     const canvas = await paintPreviewSlice(page, { offset, height: size.height }, scale)
-    const depth = start + bottom - line.getBoundingClientRect().bottom
+    const depth = start + bottom - baseline.getBoundingClientRect().bottom
     if (isBlock) return { address: canvas.toDataURL('image/png'), ...size, depth }
     const blank = blankEdges(canvas)
     // Some programs ignore `depth` and put images on the baseline, so blank rows below it are removed.
@@ -72,7 +72,7 @@ export async function drawFormula(latex: string, isBlock: boolean): Promise<Draw
       depth: depth - below,
     }
   } finally {
-    place.remove()
+    host.remove()
   }
 }
 

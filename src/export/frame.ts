@@ -26,16 +26,16 @@ export async function openHiddenFrame(
  * Returns a function that removes it.
  */
 export function layOut(host: HTMLElement, styleText: string, width: number, background: string): () => void {
-  const place = document.createElement('div')
-  place.setAttribute('aria-hidden', 'true')
-  place.inert = true
-  place.style.cssText = `all:initial;position:fixed;left:-100000px;top:0;width:${width}px;z-index:-1;pointer-events:none;contain:layout paint;background:${background}`
+  const container = document.createElement('div')
+  container.setAttribute('aria-hidden', 'true')
+  container.inert = true
+  container.style.cssText = `all:initial;position:fixed;left:-100000px;top:0;width:${width}px;z-index:-1;pointer-events:none;contain:layout paint;background:${background}`
   const style = document.createElement('style')
   style.textContent = styleText
   host.prepend(style)
-  place.attachShadow({ mode: 'open' }).append(host)
-  document.body.append(place)
-  return () => place.remove()
+  container.attachShadow({ mode: 'open' }).append(host)
+  document.body.append(container)
+  return () => container.remove()
 }
 
 /** Waits until all images have loaded or failed, for 5 seconds at most. */

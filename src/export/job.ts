@@ -24,21 +24,21 @@ export async function waitForMarkdownExportJob(
   { pause, timeout, onLook }: Waiting = { pause: 300, timeout: 'jobTimeout' },
 ): Promise<FinishedJob> {
   const start = Date.now()
-  let seen = job
-  let heard = start
-  while (seen.state === 'queued' || seen.state === 'building') {
+  let latest = job
+  let lastResponse = start
+  while (latest.state === 'queued' || latest.state === 'building') {
     if (Date.now() - start > jobTimeout) throw new Error(t(`export.${timeout}`))
     await wait(pause)
     try {
-      seen = (await api.getMarkdownExportJob(job.id)).job
-      heard = Date.now()
-      onLook?.(seen)
+      latest = (await api.getMarkdownExportJob(job.id)).job
+      lastResponse = Date.now()
+      onLook?.(latest)
     } catch (error) {
       if (statusOf(error) === 404) throw new Error(t('export.jobLost'))
-      if (classifyFailure(error) === 'rejected' || Date.now() - heard > maxSilence) throw error
+      if (classifyFailure(error) === 'rejected' || Date.now() - lastResponse > maxSilence) throw error
     }
   }
-  if (seen.state === 'error') throw new Error(seen.message || t('export.jobFailed'))
-  if (!seen.downloadToken) throw new Error(t('export.noLink'))
-  return seen as FinishedJob
+  if (latest.state === 'error') throw new Error(latest.message || t('export.jobFailed'))
+  if (!latest.downloadToken) throw new Error(t('export.noLink'))
+  return latest as FinishedJob
 }

@@ -29,7 +29,7 @@ it.each([
   ],
   ['<p><span data-math-inline="true" data-latex="x^2"></span></p>', '$x^2$'],
   ['<pre><code class="language-js">a\n\n\nb</code></pre>', '```js\na\n\n\nb\n```'],
-])('writes %s for people and other programs', (html, markdown) => {
+])('converts %s to Markdown', (html, markdown) => {
   expect(htmlToExportMarkdown(html)).toBe(markdown)
 })
 

@@ -109,7 +109,7 @@ function copyForSlice(article: HTMLElement, { offset, height }: PageSlice): HTML
       if (first === -1 || at < first || at > last) continue
       const shown = copy(child) as HTMLElement
       if (at === first && first > 0) {
-        closeUp(child, shown)
+        removeTopMargin(child, shown)
         if (element.tagName === 'OL' && child.tagName === 'LI') {
           shown.setAttribute('value', String((element as HTMLOListElement).start + at))
         }
@@ -142,15 +142,15 @@ function isStackOfBlocks(element: Element): boolean {
 }
 
 function spacer(list: Element, height: number): HTMLElement {
-  const room = document.createElement(/^[OU]L$/.test(list.tagName) ? 'li' : 'div')
+  const element = document.createElement(/^[OU]L$/.test(list.tagName) ? 'li' : 'div')
   // Task items have no bullet.
-  room.dataset.type = 'taskItem'
-  room.style.cssText = `display:block!important;height:${height}px!important;margin:0!important;padding:0!important;border:0!important`
-  return room
+  element.dataset.type = 'taskItem'
+  element.style.cssText = `display:block!important;height:${height}px!important;margin:0!important;padding:0!important;border:0!important`
+  return element
 }
 
 /** Removes the top margin of the first visible block, which the spacer already includes. */
-function closeUp(original: Element, copy: HTMLElement): void {
+function removeTopMargin(original: Element, copy: HTMLElement): void {
   const { top } = original.getBoundingClientRect()
   let shown: Element | null = copy
   for (let at: Element | null = original; at && shown; at = at.firstElementChild, shown = shown.firstElementChild) {

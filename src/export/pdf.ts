@@ -69,10 +69,10 @@ async function renderHtmlToPdf(html: string, failures: FailedResource[]): Promis
     for (const slice of cutPageSlices(height, sliceHeight, [], collectLines(article))) {
       const boxes = boxesIn(article, article.querySelectorAll('img'), slice)
       const isFine = boxes.length > 0 || boxesIn(article, findShrunkParts(article), slice).length > 0
-      const times = isFine ? scale.fine : scale.text
-      const canvas = await paintPreviewSlice({ article, styleText, background: '#fff', width }, slice, times)
-      const pictures = await encodePage(canvas, boxes, times)
-      pages.push({ width: canvas.width, pictures, links: linksIn(article, slice, times) })
+      const factor = isFine ? scale.fine : scale.text
+      const canvas = await paintPreviewSlice({ article, styleText, background: '#fff', width }, slice, factor)
+      const pictures = await encodePage(canvas, boxes, factor)
+      pages.push({ width: canvas.width, pictures, links: linksIn(article, slice, factor) })
       // Frees the memory of the canvas at once, which matters on phones.
       canvas.width = 0
     }

@@ -17,13 +17,13 @@ const pictureTimeout = 10_000
 /** Embeds all images as `data:` URLs. Images that can't be loaded are replaced by a placeholder, and added to `failures`. */
 export async function inlinePreviewPictures(root: ParentNode, failures: FailedResource[]): Promise<void> {
   const cache = new Map<string, Promise<string>>()
-  const known = [...failures]
+  const failedBefore = [...failures]
   await forEachConcurrent([...root.querySelectorAll('img')], async (picture) => {
     const address = picture.getAttribute('src') ?? ''
     if (!address || /^data:/i.test(address)) return
     try {
       // Don't request images again that have failed before.
-      if (known.some(({ src }) => src.includes(address))) throw null
+      if (failedBefore.some(({ src }) => src.includes(address))) throw null
       const data = cache.get(address) ?? fetchPicture(address)
       cache.set(address, data)
       picture.setAttribute('src', await data)

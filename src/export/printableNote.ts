@@ -34,7 +34,7 @@ export interface RenderedNote {
   images: ExportImageStats
 }
 
-type Show = (body: HTMLElement) => void | Promise<void>
+type Renderer = (body: HTMLElement) => void | Promise<void>
 
 /** In pixels, so that a diagram fits on a page. */
 const maxDiagramHeight = 960
@@ -50,7 +50,7 @@ const settings = {
 }
 
 /** Renders node kinds without text. null: nothing to do, or rendered later by `renderPrintableNote`. */
-const shows: Record<EmptyKindName, Show | null> = {
+const renderers: Record<EmptyKindName, Renderer | null> = {
   horizontalRule: null,
   hardBreak: null,
   image: null,
@@ -73,7 +73,7 @@ export async function renderPrintableNote(note: PrintableNote, theme: DiagramThe
   for (const folded of body.querySelectorAll('details')) folded.open = true
   showTaskBoxes(body)
   for (const quote of body.querySelectorAll('blockquote')) nameCallout(quote)
-  for (const show of Object.values(shows)) await show?.(body)
+  for (const show of Object.values(renderers)) await show?.(body)
   normalizeExportTables(body)
   await Promise.all([framePictures(body), drawDiagrams(body, theme)])
   await colorCode(body)
@@ -159,10 +159,10 @@ function nameVideos(body: HTMLElement): void {
 
 /** Loads the current text of embedded blocks of other notes. */
 async function showEmbeds(body: HTMLElement): Promise<void> {
-  await forEachConcurrent([...body.querySelectorAll('[data-sorna-block-embed]')], async (place) => {
-    const embedded = await readEmbeddedBlock(place.getAttribute('data-sorna-block-embed') ?? '')
+  await forEachConcurrent([...body.querySelectorAll('[data-sorna-block-embed]')], async (placeholder) => {
+    const embedded = await readEmbeddedBlock(placeholder.getAttribute('data-sorna-block-embed') ?? '')
     if (!embedded) {
-      place.remove()
+      placeholder.remove()
       return
     }
     const quote = body.ownerDocument.createElement('blockquote')
@@ -171,7 +171,7 @@ async function showEmbeds(body: HTMLElement): Promise<void> {
     text.textContent = embedded.text
     text.style.whiteSpace = 'pre-wrap'
     quote.append(source, text)
-    place.replaceWith(quote)
+    placeholder.replaceWith(quote)
   })
 }
 

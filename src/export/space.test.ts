@@ -7,7 +7,7 @@ vi.mock('@/offline', async (load) => ({ ...(await load<object>()), sendWaitingNo
 it.each([
   ['last', ['short', 'long']],
   ['first', ['long', 'short']],
-])('a space whose %s note is long leaves whole', async (_, lengths) => {
+])('exports all notes of a space whose %s note is long', async (_, lengths) => {
   const notes = lengths.map((length, index) => ({
     id: `${index}`,
     title: length,

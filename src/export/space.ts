@@ -87,15 +87,15 @@ export async function exportAllNotes(
       timeout: 'spaceTimeout',
       onLook({ current, total: all, message: step }) {
         const percent = all > 0 ? Math.min(99, Math.round((current / all) * 95)) : 0
-        const told = step || t('export.generatingZip')
-        onProgress({ phase: 'packing', current: percent, total: 100, message: told })
+        const text = step || t('export.generatingZip')
+        onProgress({ phase: 'packing', current: percent, total: 100, message: text })
       },
     })
     await api.downloadMarkdownExport(downloadToken, filename)
     if (warnings) onProgress({ phase: 'error', current: warnings, total: warnings, message: message ?? '' })
     // Repeats the missing files, since only the last message stays visible.
-    const told = [describeExportResult(missing, lockedCount), ...(warnings && message ? [message] : [])].join('\n')
-    onProgress({ phase: 'done', current: total, total, message: told })
+    const summary = [describeExportResult(missing, lockedCount), ...(warnings && message ? [message] : [])].join('\n')
+    onProgress({ phase: 'done', current: total, total, message: summary })
     return true
   } catch (error) {
     console.error('[export] failed:', error)

@@ -125,7 +125,7 @@ export function force(element: HTMLElement, styles: Record<string, string>): voi
 /** Tables that are wider than the page. `available`: the width if the parent has none, in pixels. */
 export function findOverflowingTables(body: Element, available = 682, tolerance = 1): HTMLTableElement[] {
   return [...body.querySelectorAll('table')].filter((table) => {
-    const room = (table.parentElement?.clientWidth || available) + tolerance
-    return table.scrollWidth > room || table.getBoundingClientRect().width > room
+    const width = (table.parentElement?.clientWidth || available) + tolerance
+    return table.scrollWidth > width || table.getBoundingClientRect().width > width
   })
 }

@@ -23,7 +23,7 @@ const leastWidth = 5.5
 const brokenAmount = /\s|\d.*[-–/年月日元]/
 const anyAmount = /\d/
 /** Additional pixels for each column, since browsers round widths, and print letters slightly differently. */
-const spare = 2
+const columnTolerance = 2
 /** Two to four Chinese characters are probably a name or a word, and must not break. */
 const shortChinese = /^\s*[\u2E80-\uFFEF]{2,4}\s*$/
 const unbroken = { 'overflow-wrap': 'normal', 'word-break': 'normal' }
@@ -51,8 +51,8 @@ export const findShrunkParts = (body: Element) =>
   body.querySelectorAll('table[style*="font-size"], [data-math-inline][style], [data-math-block][style]')
 
 function fitTable(table: HTMLTableElement): void {
-  const room = table.getBoundingClientRect().width
-  if (room === 0 || table.rows.length === 0) return
+  const available = table.getBoundingClientRect().width
+  if (available === 0 || table.rows.length === 0) return
   const set = [...table.querySelectorAll<HTMLElement>(':scope > colgroup > col')].map(({ style }) =>
     Number.parseFloat(style.width),
   )
@@ -62,19 +62,19 @@ function fitTable(table: HTMLTableElement): void {
   let least = trial.measure('1px')
   let wanted = set.length === least.length ? set : trial.measure('max-content')
   let kept = brokenAmount
-  if (sum(least) > room) {
+  if (sum(least) > available) {
     let size = Number.parseFloat(getComputedStyle(table).fontSize)
     const shrinkTo = (smallest: number) => {
       // Repeated, since borders and text with a fixed size don't shrink.
-      for (let tries = 0; tries < 5 && sum(least) > room && size > smallest; tries += 1) {
+      for (let tries = 0; tries < 5 && sum(least) > available && size > smallest; tries += 1) {
         // The first round only reduces the padding.
-        if (trial.table.style.fontSize) size = Math.max(smallest, (size * room * 0.99) / sum(least))
+        if (trial.table.style.fontSize) size = Math.max(smallest, (size * available * 0.99) / sum(least))
         setLetters(trial.table, size)
         least = trial.measure('1px')
       }
     }
     shrinkTo(smallestLetters)
-    if (sum(least) > room) {
+    if (sum(least) > available) {
       wanted = least
       kept = anyAmount
       keepAmountsWhole(trial.table, kept)
@@ -86,7 +86,7 @@ function fitTable(table: HTMLTableElement): void {
   }
   trial.table.remove()
   keepAmountsWhole(table, kept)
-  setColumns(table, columnPercentages(shareRoom(room, least, wanted)))
+  setColumns(table, columnPercentages(shareRoom(available, least, wanted)))
 }
 
 const sum = (widths: readonly number[]) => widths.reduce((total, width) => total + width, 0)
@@ -154,7 +154,7 @@ function tryTable(original: HTMLTableElement): Trial {
     table,
     measure(width) {
       force(table, { width })
-      return [...probe.cells].map((cell) => cell.getBoundingClientRect().width + spare)
+      return [...probe.cells].map((cell) => cell.getBoundingClientRect().width + columnTolerance)
     },
     breakWords(least) {
       wrapping(breakable)
@@ -227,23 +227,23 @@ function textsIn(table: HTMLTableElement): Text[] {
 /** Shrinks display formulas. If one would become too small, it wraps between its parts instead. */
 function fitFormula(formula: HTMLElement): void {
   const parts = widthsOfParts(formula)
-  const room = roomAround(formula)
-  if (parts.length === 0 || room <= 0) return
+  const available = availableWidth(formula)
+  if (parts.length === 0 || available <= 0) return
   const display = formula.querySelector<HTMLElement>('.katex-display > .katex')
   const tag = formula.querySelector('.katex-tag')?.getBoundingClientRect().width ?? 0
   // The formula is centered, with its number on the right.
   const whole = sum(parts) + 2 * tag
-  if (display && whole <= room) return
-  const isShrunk = display !== null && room / whole >= smallestFormula
+  if (display && whole <= available) return
+  const isShrunk = display !== null && available / whole >= smallestFormula
   if (display && !isShrunk) {
     breakFormula(display)
     for (const line of display.querySelectorAll<HTMLElement>('.katex-html')) force(line, { padding: `0 ${tag}px` })
   }
-  const scale = room / (isShrunk ? whole : Math.max(...parts) + 2 * tag)
+  const scale = available / (isShrunk ? whole : Math.max(...parts) + 2 * tag)
   if (scale < 1) force(formula, { 'font-size': `${Math.floor(scale * 990) / 1000}em` })
 }
 
-function roomAround(formula: HTMLElement): number {
+function availableWidth(formula: HTMLElement): number {
   let block = formula
   while (getComputedStyle(block).display.startsWith('inline') && block.parentElement) block = block.parentElement
   const { paddingLeft, paddingRight } = getComputedStyle(block)

@@ -8,7 +8,7 @@ import { vaultBaseName } from './obsidian/vaultPaths'
  * links contain the encoded heading until all notes have arrived.
  */
 
-const awaited = /note:[\da-f-]{36}#blk:heading-[\w-]+/gi
+const encodedHeadingLink = /note:[\da-f-]{36}#blk:heading-[\w-]+/gi
 const maxName = 300
 /** Blocks requested of each note; enough for all of them. */
 const maxBlocks = 100_000
@@ -32,20 +32,23 @@ export async function findHeadings(texts: Iterable<string>): Promise<ReadonlyMap
   const found = new Map<string, string>()
   const listed = new Map<string, Awaited<ReturnType<typeof listHeadings>>>()
   for (const text of texts) {
-    for (const [link] of text.matchAll(awaited)) {
+    for (const [link] of text.matchAll(encodedHeadingLink)) {
       const { noteId, blockId } = parseNoteLink(link) ?? {}
       if (!noteId || !blockId || found.has(link)) continue
       const headings = listed.get(noteId) ?? (await listHeadings(noteId))
       listed.set(noteId, headings)
-      const heading = pick(headings, decodeName(blockId.slice('heading-'.length)))
-      found.set(link, `note:${noteId}${heading && (await isMarked(noteId, heading)) ? `#blk:${heading.blockId}` : ''}`)
+      const heading = findHeading(headings, decodeName(blockId.slice('heading-'.length)))
+      found.set(
+        link,
+        `note:${noteId}${heading && (await ensureBlockId(noteId, heading)) ? `#blk:${heading.blockId}` : ''}`,
+      )
     }
   }
   return found
 }
 
 export const withHeadings = (text: string, found: ReadonlyMap<string, string>) =>
-  text.replace(awaited, (link) => found.get(link) ?? link)
+  text.replace(encodedHeadingLink, (link) => found.get(link) ?? link)
 
 async function listHeadings(noteId: string) {
   try {
@@ -59,7 +62,7 @@ async function listHeadings(noteId: string) {
 
 type Heading = Awaited<ReturnType<typeof listHeadings>>[number]
 
-async function isMarked(noteId: string, heading: Heading): Promise<boolean> {
+async function ensureBlockId(noteId: string, heading: Heading): Promise<boolean> {
   if (!heading.isUnmarked) return true
   try {
     await api.anchorBlock(noteId, heading.blockId)
@@ -73,11 +76,11 @@ async function isMarked(noteId: string, heading: Heading): Promise<boolean> {
 /**
  * Compares letters and digits only, since programs write heading anchors differently. `-2` means the third equal heading.
  */
-function pick(headings: readonly Heading[], name: string): Heading | undefined {
-  const named = (words: string) => headings.filter(({ plainText }) => lettersOf(plainText) === lettersOf(words))
+function findHeading(headings: readonly Heading[], name: string): Heading | undefined {
+  const named = (text: string) => headings.filter(({ plainText }) => lettersOf(plainText) === lettersOf(text))
   const last = name.split('#').at(-1) ?? ''
-  const [, words = '', number = ''] = /^(.+)-(\d+)$/.exec(last) ?? []
-  return named(last)[0] ?? named(words)[Number(number)]
+  const [, base = '', number = ''] = /^(.+)-(\d+)$/.exec(last) ?? []
+  return named(last)[0] ?? named(base)[Number(number)]
 }
 
 const lettersOf = (text: string) =>

@@ -38,15 +38,15 @@ export interface PlacedNote {
   place: number
 }
 
-const maxWithWords = 10_000_000
-const maxWords = 1_000_000
+const maxWithFullText = 10_000_000
+const maxPlainText = 1_000_000
 /** Notes without files that are sent in one request. */
-const maxTogether = 20
-const maxAtOnce = 3
+const maxBatchSize = 20
+const maxRequests = 3
 const readAhead = 50
 const maxReadAhead = 2 ** 20
 /** Ids of unconfirmed notes. The server may have stored them, so a retry sends them with the same ids. */
-const unanswered = new Map<string, string[]>()
+const unconfirmed = new Map<string, string[]>()
 /** Ids of the notes of unfinished imports, by target, path and size. */
 const reserved = new Map<string, string>()
 
@@ -71,19 +71,19 @@ export function reserveNoteIds(target: readonly unknown[], notes: readonly { pat
     ids.set(path, id)
     return key
   })
-  const given = new Set<string>()
-  const arrived = new Map<string, { created: CreatedNote; links: readonly ImportedLink[] }>()
+  const taken = new Set<string>()
+  const stored = new Map<string, { created: CreatedNote; links: readonly ImportedLink[] }>()
   const addressOf = (path: string) => `note:${ids.get(path)}`
   return {
     addressOf,
     /** Returns the id of a path once: archives may contain the same path twice. */
     take(path: string): string | undefined {
-      if (given.has(path)) return undefined
-      given.add(path)
+      if (taken.has(path)) return undefined
+      taken.add(path)
       return ids.get(path)
     },
     arrive(path: string, created: CreatedNote, links: readonly ImportedLink[]) {
-      arrived.set(path, { created, links })
+      stored.set(path, { created, links })
     },
     /**
      * Call once all notes are stored. Adds titles to links without a label, resolves links to headings, and restores the
@@ -91,18 +91,18 @@ export function reserveNoteIds(target: readonly unknown[], notes: readonly { pat
      */
     async settleLinks(isAwaited: (path: string) => boolean = () => false): Promise<ImportedLink[]> {
       const found: ImportedLink[] = []
-      const created = [...arrived.values()].map((one) => one.created)
+      const created = [...stored.values()].map((one) => one.created)
       const headings = await findHeadings(created.map(({ content }) => content).filter(namesHeading))
-      for (const [from, { created, links }] of arrived) {
-        const dead = links.filter(({ path }) => ids.has(path) && !arrived.has(path) && !isAwaited(path))
+      for (const [from, { created, links }] of stored) {
+        const missing = links.filter(({ path }) => ids.has(path) && !stored.has(path) && !isAwaited(path))
         const { content, contentFormat } = created
         const isUnnamed = contentFormat === 'tiptap-json' && hasUnnamedLinks(content)
-        if (dead.length === 0 && !isUnnamed && !namesHeading(content)) continue
-        found.push(...dead.map(({ written }) => ({ path: from, written })))
+        if (missing.length === 0 && !isUnnamed && !namesHeading(content)) continue
+        found.push(...missing.map(({ written }) => ({ path: from, written })))
         await changeStoredText(created, async (text) => {
-          const led = withHeadings(text, headings)
-          const named = isUnnamed ? JSON.stringify(await withLinkTitles(JSON.parse(led))) : led
-          return dead.reduce((rest, { path, written }) => asWritten(rest, addressOf(path), written), named)
+          const resolved = withHeadings(text, headings)
+          const titled = isUnnamed ? JSON.stringify(await withLinkTitles(JSON.parse(resolved))) : resolved
+          return missing.reduce((rest, { path, written }) => restoreTarget(rest, addressOf(path), written), titled)
         })
       }
       return found
@@ -114,12 +114,12 @@ export function reserveNoteIds(target: readonly unknown[], notes: readonly { pat
 }
 
 /** Restores the original target of a link. */
-function asWritten(text: string, address: string, written: string): string {
+function restoreTarget(text: string, address: string, written: string): string {
   const target = encodeAddress(written)
   const links = findNoteLinkMarkup(text).filter(({ href }) => href.startsWith(address))
   const plain = links.reduceRight((rest, { from, to, alias }) => {
-    const words = escapeLinkText(alias || vaultBaseName(written).replace(/\.md$/i, ''))
-    return `${rest.slice(0, from)}[${words}](${target})${rest.slice(to)}`
+    const label = escapeLinkText(alias || vaultBaseName(written).replace(/\.md$/i, ''))
+    return `${rest.slice(0, from)}[${label}](${target})${rest.slice(to)}`
   }, text)
   return plain.replace(new RegExp(`${address}(?:#blk:[\\w-]+)?`, 'g'), () => target)
 }
@@ -139,7 +139,7 @@ export async function changeStoredText(
     const { content, contentText: before, contentFormat, version } = await api.getNote(id)
     const changed = await change(content)
     if (changed === content) return
-    const contentText = contentFormat === 'tiptap-json' ? wordsOf(changed) : before
+    const contentText = contentFormat === 'tiptap-json' ? plainTextOf(changed) : before
     await api.updateNote(id, { content: changed, contentText, contentFormat, version, updatedAt })
   } catch (error) {
     console.warn(`[import] the links of ${id} stay as they are:`, error)
@@ -147,8 +147,8 @@ export async function changeStoredText(
 }
 
 /** Shortened for very long notes, since the size of a request is limited. Search then only finds their beginning. */
-const wordsOf = (content: string) =>
-  richTextToPlainText(JSON.parse(content)).slice(0, content.length > maxWithWords ? maxWords : undefined)
+const plainTextOf = (content: string) =>
+  richTextToPlainText(JSON.parse(content)).slice(0, content.length > maxWithFullText ? maxPlainText : undefined)
 
 /** By default, notes go to their own folders in the current workspace. */
 interface NoteTarget {
@@ -162,7 +162,7 @@ interface NoteTarget {
 export function createNoteStore(total: number, { notebookId, workspaceId = getCurrentWorkspace() }: NoteTarget = {}) {
   /** `sortOrder` of the import's first note. Set by the first response. */
   let start: number | undefined
-  let beginning: Promise<unknown> = Promise.resolve()
+  let firstRequest: Promise<unknown> = Promise.resolve()
 
   function nameOf({ title, notebookPath, contentText }: ImportNote): string {
     return JSON.stringify([workspaceId, notebookId, notebookPath, title, contentText])
@@ -171,24 +171,24 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
   /** A list of ids, since several notes may be equal. */
   function keepId(note: ImportNote, id: string): void {
     const name = nameOf(note)
-    unanswered.set(name, [...(unanswered.get(name) ?? []), id])
+    unconfirmed.set(name, [...(unconfirmed.get(name) ?? []), id])
   }
 
   function takeId(note: ImportNote): string {
     const name = nameOf(note)
-    const [id = randomUuid(), ...others] = unanswered.get(name) ?? []
-    if (others.length > 0) unanswered.set(name, others)
-    else unanswered.delete(name)
+    const [id = randomUuid(), ...others] = unconfirmed.get(name) ?? []
+    if (others.length > 0) unconfirmed.set(name, others)
+    else unconfirmed.delete(name)
     return id
   }
 
   /** Throws unless all notes are stored. */
   async function store(notes: readonly PlacedNote[]): Promise<CreatedNote[]> {
     // The first request determines `start`, which all others need.
-    const before = beginning
+    const before = firstRequest
     if (start === undefined) {
       const sent = before.then(() => send(notes))
-      beginning = sent.catch(() => {})
+      firstRequest = sent.catch(() => {})
       return sent
     }
     return send(notes)
@@ -208,13 +208,13 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
     }
     const sent = notes.map(({ note, place }) => ({
       ...note,
-      // See `wordsOf`.
-      ...(note.content.length > maxWithWords && { contentText: note.contentText.slice(0, maxWords) }),
+      // See `plainTextOf`.
+      ...(note.content.length > maxWithFullText && { contentText: note.contentText.slice(0, maxPlainText) }),
       id: note.id ?? takeId(note),
       ...(start !== undefined && { sortOrder: start + place }),
     }))
-    const room = start === undefined ? total : undefined
-    const answer = await api.importNotes(sent, notebookId, undefined, workspaceId, room).catch((error: unknown) => {
+    const reserved = start === undefined ? total : undefined
+    const answer = await api.importNotes(sent, notebookId, undefined, workspaceId, reserved).catch((error: unknown) => {
       for (const [at, note] of sent.entries()) if (!notes[at]?.note.id) keepId(note, note.id)
       throw error
     })
@@ -227,7 +227,7 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
   return store
 }
 
-interface SenderTold<T> {
+interface SenderEvents<T> {
   stored(sent: T, created: CreatedNote): void
   failed(sent: T, error: unknown): void
   /** The note is stored, but `file` is missing. Without `file`: the note doesn't show its files. */
@@ -250,11 +250,11 @@ interface NoteWithFiles<T> {
  */
 export function createNoteSender<T extends PlacedNote>(
   store: (notes: readonly T[]) => Promise<CreatedNote[]>,
-  { stored, failed, incomplete, uploading }: SenderTold<T>,
+  { stored, failed, incomplete, uploading }: SenderEvents<T>,
 ) {
   let waiting: T[] = []
   /** Current batch size. It grows from 1, so that the server has work from the start. */
-  let together = 1
+  let batchSize = 1
   const running = new Set<Promise<void>>()
 
   async function deliver(notes: readonly T[]): Promise<void> {
@@ -312,7 +312,7 @@ export function createNoteSender<T extends PlacedNote>(
   async function begin(work: Promise<void>): Promise<void> {
     const run: Promise<void> = work.finally(() => running.delete(run))
     running.add(run)
-    if (running.size >= maxAtOnce) await Promise.race(running)
+    if (running.size >= maxRequests) await Promise.race(running)
   }
 
   async function sendWaiting(): Promise<void> {
@@ -325,8 +325,8 @@ export function createNoteSender<T extends PlacedNote>(
     addWithFiles: (note: NoteWithFiles<T>) => begin(deliverWithFiles(note)),
     async add(note: T) {
       waiting.push(note)
-      if (waiting.length < together) return
-      together = Math.min(2 * together, maxTogether)
+      if (waiting.length < batchSize) return
+      batchSize = Math.min(2 * batchSize, maxBatchSize)
       await sendWaiting()
     },
     async end() {
@@ -336,24 +336,24 @@ export function createNoteSender<T extends PlacedNote>(
   }
 }
 
-/** Of these very notes: a lost line or an ended session would stop any. */
+/** Whether the server has rejected these notes. Network errors, expired sessions and 403 affect all notes of the import. */
 export function isRefusal(error: unknown): boolean {
   return classifyFailure(error) === 'rejected' && statusOf(error) !== 403
 }
 
-/** The server could not be asked, so another try may go through. It sends the same note under the same id. */
+/** Whether a retry may succeed, since there was no response. It sends the note with the same id. */
 export function isRetryableError(error: unknown): boolean {
   if (error instanceof UploadRequestError) return error.retryable
-  // A file that can't be read is no failed request.
+  // Excludes errors while reading a file.
   const isOfRequest = statusOf(error) !== undefined || error instanceof TypeError || isAbort(error)
   return isOfRequest && classifyFailure(error) !== 'rejected'
 }
 
-/** The note's final text. Once more on top of what the server has by now, unless somebody has written there. */
+/** Saves the note's final text. After a version conflict, retries with the current version, unless the text was edited. */
 export async function completeNote(created: CreatedNote, text: NoteText): Promise<void> {
   const save = (version: number) => api.updateNote(created.id, { ...text, version })
   try {
-    // As it was made. An earlier try may have stored it, and somebody may have written there since.
+    // Version 1 is the note as it was created. Fails if an earlier attempt or the user has changed it.
     await save(1)
   } catch (error) {
     const current = await api.getNote(created.id).catch(() => undefined)
@@ -362,7 +362,7 @@ export async function completeNote(created: CreatedNote, text: NoteText): Promis
   }
 }
 
-/** The server has made files of the pictures in a text. They stay files when that text is saved again. */
+/** The server has replaced `data:` images of the stored text by files. Uses their URLs, so that they aren't stored again. */
 async function withStoredPictures(text: string, { id }: CreatedNote): Promise<string> {
   const pictures = listPictureData(text)
   if (pictures.length === 0) return text
@@ -370,7 +370,7 @@ async function withStoredPictures(text: string, { id }: CreatedNote): Promise<st
   return addresses.length === pictures.length ? replacePictureData(text, (_, index) => addresses[index]) : text
 }
 
-/** The last resort for a text that no conversion takes. */
+/** Rich text with a paragraph for each line. */
 export function plainDocument(text: string): string {
   const lines = text.split(/\r?\n/).filter((line) => line.trim())
   const content = lines.map((line) => ({ type: 'paragraph', content: [{ type: 'text', text: line }] }))
@@ -385,7 +385,7 @@ export async function dropUnfinished(created: CreatedNote): Promise<void> {
 
 const isWrittenIn = (current: Note, created: CreatedNote) => current.content !== created.content
 
-/** The name that a file is uploaded under. */
+/** Replaces characters that are invalid in file names, and removes folders. */
 export function safeUploadFileName(name: string): string {
   const plain = name.split(/[\\/]/).at(-1) ?? ''
   // biome-ignore lint/suspicious/noControlCharactersInRegex: names from archives may hold them
@@ -419,19 +419,19 @@ export function prefetchTexts<T extends { size: number }>(
   items: readonly T[],
   read: (item: T) => Promise<string>,
 ): (index: number) => Promise<string> {
-  const asked = new Map<number, Promise<string>>()
+  const started = new Map<number, Promise<string>>()
   return (index) => {
     for (let next = index; next < Math.min(items.length, index + readAhead); next += 1) {
       const item = items[next] as T
       // Large files would take too much memory.
-      if (asked.has(next) || (next > index && item.size > maxReadAhead)) continue
+      if (started.has(next) || (next > index && item.size > maxReadAhead)) continue
       const text = read(item)
       // Avoids an unhandled rejection. The caller gets the error when it asks for this text.
       text.catch(() => {})
-      asked.set(next, text)
+      started.set(next, text)
     }
-    const text = asked.get(index) as Promise<string>
-    asked.delete(index)
+    const text = started.get(index) as Promise<string>
+    started.delete(index)
     return text
   }
 }

@@ -6,17 +6,17 @@ import './texts'
 
 const maxNamed = 6
 /** A relative path with a folder. Without one, `example.com` could be a file or a website. */
-const intoFolder = /^<?(?:\.{1,2}\/)*[^./]+\//
+const pathWithFolder = /^<?(?:\.{1,2}\/)*[^./]+\//
 
 /** Names of the local files that a text refers to. They are missing if only the text was imported. */
 export function listMissingFiles(text: string, name: string): string[] {
-  const lacking = collectVaultReferences(text, name, buildAttachmentIndex([]))
+  const missing = collectVaultReferences(text, name, buildAttachmentIndex([]))
     .filter(leadsNowhere)
-    .filter(({ syntax, rawTarget }) => syntax !== 'markdown-link' || intoFolder.test(rawTarget))
+    .filter(({ syntax, rawTarget }) => syntax !== 'markdown-link' || pathWithFolder.test(rawTarget))
     // Absolute paths are URLs of a server, perhaps this one.
     .filter(({ rawTarget }) => !/^<?\//.test(rawTarget))
     .map(({ rawTarget }) => vaultBaseName(rawTarget.replace(/[?#].*$/s, '')))
-  return [...new Set(lacking)].filter((file) => vaultExtension(file) && vaultKindOf(file) !== 'note')
+  return [...new Set(missing)].filter((file) => vaultExtension(file) && vaultKindOf(file) !== 'note')
 }
 
 export function reportMissingFiles(files: readonly string[]): void {

@@ -24,7 +24,7 @@ const rowHeight = 46
 /** Longer reports would slow the page down. */
 const maxLines = 500
 /** Milliseconds between two updates of the progress line. */
-const shownEvery = 250
+const progressInterval = 250
 
 export function ImportPanel({ title, text, children }: { title: string; text: string; children: ReactNode }) {
   return (
@@ -229,7 +229,7 @@ export function useImportProgress() {
     (next: TransferProgress | null) => {
       const { phase, at } = last.current
       const now = performance.now()
-      if (next && next.phase === phase && now - at < shownEvery) return
+      if (next && next.phase === phase && now - at < progressInterval) return
       last.current = { phase: next?.phase ?? '', at: now }
       progress.set(next)
     },
@@ -253,16 +253,16 @@ export function useReloadNotes(): () => Promise<void> {
 
 /** Shows a toast with the result if the user has left the panel. */
 export function useEndNotification(): (phase: string, message: string) => void {
-  const isHere = useRef(false)
+  const isMounted = useRef(false)
   useEffect(() => {
-    isHere.current = true
+    isMounted.current = true
     return () => {
-      isHere.current = false
+      isMounted.current = false
     }
   }, [])
 
   return (phase, message) => {
-    if (isHere.current) return
+    if (isMounted.current) return
     if (phase === 'done') toast.success(message)
     else if (phase === 'error') toast.error(message, 0)
   }

@@ -4,14 +4,14 @@ import './texts'
 
 /** Opens an archive that the user has picked. Errors have messages in the user's language. */
 export async function openPickedArchive(file: Blob): Promise<ArchivedFile[]> {
-  const files = await openZipArchive(file).catch(say)
+  const files = await openZipArchive(file).catch(throwTranslated)
   return files.map((archived) => ({
     ...archived,
-    unpack: () => archived.unpack().catch(say),
-    read: () => archived.read().catch(say),
+    unpack: () => archived.unpack().catch(throwTranslated),
+    read: () => archived.read().catch(throwTranslated),
   }))
 }
 
-function say(error: unknown): never {
+function throwTranslated(error: unknown): never {
   throw error instanceof BrokenArchiveError ? new Error(t(`pickedArchive.${error.reason}`), { cause: error }) : error
 }

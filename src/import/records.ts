@@ -7,7 +7,7 @@ export interface ImportFileRecord {
   title: string
   size: number
   selected: boolean
-  /** "md", "txt", "html", "pdf", the maker of a saved page, or "sorna-package". */
+  /** "md", "txt", "html", "pdf", the service of a saved page, or "sorna-package". */
   source: string
   notebookName?: string
   notebookPath?: string[]

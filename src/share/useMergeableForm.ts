@@ -18,7 +18,7 @@ export function useMergeableForm<T extends object>(first: T, groups: readonly (r
     /** Discards the user's edits. */
     replace: (next: T) => set({ form: next, filled: next }),
     write: (fields: Partial<T>) => set((before) => ({ ...before, form: { ...before.form, ...fields } })),
-    /** Call after a save. `told`: fields that only the response contains. */
+    /** Call after a save. `reported`: fields that only the response contains. */
     settle: (saved: T, reported: Partial<T> = {}) =>
       set(({ form }) => ({ form: { ...form, ...reported }, filled: { ...saved, ...reported } })),
   }

@@ -47,6 +47,6 @@ export async function listTargetNotebooks(workspaceId: string): Promise<ListedNo
 
 /** Searches titles and notebook names. */
 export function findNotes(notes: readonly ListedNote[], query: string): readonly ListedNote[] {
-  const sought = query.trim().toLowerCase()
-  return sought ? notes.filter(({ title, path }) => `${title} ${path}`.toLowerCase().includes(sought)) : notes
+  const text = query.trim().toLowerCase()
+  return text ? notes.filter(({ title, path }) => `${title} ${path}`.toLowerCase().includes(text)) : notes
 }

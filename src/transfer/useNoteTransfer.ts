@@ -44,10 +44,10 @@ export function useNoteTransfer() {
   const [askNotebooks] = useState(latest)
   const [askCheck] = useState(latest)
   /** The last request while it is unconfirmed. It is repeated unchanged: a new check would miss notes that were moved. */
-  const untold = useRef<NoteTransferRequest | null>(null)
+  const unconfirmed = useRef<NoteTransferRequest | null>(null)
 
   /** Wraps a setter: each change of the selection discards the last check and result. */
-  const changing = <T>(set: (value: T) => void) => {
+  const discardingCheck = <T>(set: (value: T) => void) => {
     return (value: T) => {
       set(value)
       askCheck()
@@ -91,7 +91,7 @@ export function useNoteTransfer() {
   useEffect(() => void showNotes(source), [source])
   useEffect(() => void showNotebooks(target), [target])
 
-  const follow = changing(setSource)
+  const follow = discardingCheck(setSource)
   const followCurrent = useEffectEvent(follow)
   useEffect(
     () =>
@@ -111,7 +111,7 @@ export function useNoteTransfer() {
   })
 
   /** Sends unsaved text of the notes first. Throws if that fails, since it would be missing in the transferred notes. */
-  const sendFirst = async () => {
+  const sendUnsavedTexts = async () => {
     const waiting = await sendWaitingNotes()
     if ([...chosen].some((id) => waiting.has(id))) throw new Error(t('noteTransfer.stillWaiting'))
   }
@@ -126,15 +126,15 @@ export function useNoteTransfer() {
       return
     }
     const isLatest = askCheck()
-    if (untold.current) {
-      await execute(untold.current)
+    if (unconfirmed.current) {
+      await execute(unconfirmed.current)
       return
     }
     setWork('check')
     setError('')
     setResult(null)
     try {
-      await sendFirst()
+      await sendUnsavedTexts()
       const answer = await api.noteTransfers.preview(request())
       if (isLatest()) {
         setPreview(answer)
@@ -152,8 +152,8 @@ export function useNoteTransfer() {
 
   const run = async () => {
     if (!preview?.canExecute) return
-    if (untold.current) {
-      await execute(untold.current)
+    if (unconfirmed.current) {
+      await execute(unconfirmed.current)
       return
     }
     const count = chosen.size
@@ -172,10 +172,10 @@ export function useNoteTransfer() {
     setWork('run')
     setError('')
     try {
-      if (!untold.current) await sendFirst()
-      untold.current = sent
+      if (!unconfirmed.current) await sendUnsavedTexts()
+      unconfirmed.current = sent
       const answer = await retryUntilConfirmed(() => api.noteTransfers.execute(sent))
-      untold.current = null
+      unconfirmed.current = null
       setResult(answer)
       setPreview(null)
       toast.success(
@@ -185,8 +185,8 @@ export function useNoteTransfer() {
       // Not awaited: the user may close the dialog.
       if (answer.mode === 'move') void loadNotes(source)
     } catch (error) {
-      if (!['offline', 'unconfirmed'].includes(classifyFailure(error))) untold.current = null
-      setError(untold.current ? t('noteTransfer.untold') : messageOf(error, t('noteTransfer.runFailed')))
+      if (!['offline', 'unconfirmed'].includes(classifyFailure(error))) unconfirmed.current = null
+      setError(unconfirmed.current ? t('noteTransfer.untold') : messageOf(error, t('noteTransfer.runFailed')))
       if (codeOf(error) === 'SOURCE_VERSION_CONFLICT') setPreview(null)
     }
     setWork(null)
@@ -210,12 +210,12 @@ export function useNoteTransfer() {
     work,
     check,
     run,
-    setSource: changing(setSource),
-    setTarget: changing(setWantedTarget),
-    setNotebookId: changing(setNotebookId),
-    setChosen: changing(setChosen),
-    setMode: changing(setMode),
-    setIncludeAttachments: changing(setIncludeAttachments),
-    setIncludeTags: changing(setIncludeTags),
+    setSource: discardingCheck(setSource),
+    setTarget: discardingCheck(setWantedTarget),
+    setNotebookId: discardingCheck(setNotebookId),
+    setChosen: discardingCheck(setChosen),
+    setMode: discardingCheck(setMode),
+    setIncludeAttachments: discardingCheck(setIncludeAttachments),
+    setIncludeTags: discardingCheck(setIncludeTags),
   }
 }

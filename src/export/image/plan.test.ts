@@ -24,7 +24,7 @@ it.each([
   ['<tr><td></td><td></td><td></td></tr>', [33.3333, 33.3333, 33.3334]],
   ['<colgroup><col span="2" width="90"></colgroup><tr><td colspan="2" width="300"></td></tr>', [50, 50]],
   ['<tr><td colspan="2" data-colwidth="100,300"></td></tr>', [25, 75]],
-])('gives the columns of %s their share', (html, expected) => {
+])('estimates the column widths of %s', (html, expected) => {
   const table = document.createElement('table')
   table.innerHTML = html
   expect(columnPercentages(estimateColumnWidths(table))).toEqual(expected)
@@ -34,7 +34,7 @@ it.each([
   ['by what they would like', [10, 10, 10], [30, 60, 210], [60, 120, 420]],
   ['but at least what their words need', [100, 90, 10], [30, 60, 210], [100, 111, 389]],
   ['exactly that where no more is there', [200, 200, 200], [1, 1, 1], [200, 200, 200]],
-])('columns share the room %s', (_, least, wanted, expected) => {
+])('distributes the width of a table %s', (_, least, wanted, expected) => {
   expect(shareRoom(600, least, wanted).map(Math.round)).toEqual(expected)
 })
 

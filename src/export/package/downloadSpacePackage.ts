@@ -20,9 +20,9 @@ export async function downloadSpacePackage(workspaceId: string, { mayManage = fa
   else void saveBlobLocally(blob, filename)
   if (missing) {
     const { failed, failures } = missing
-    const said = t('spacePackage.filesLost', { failed })
+    const summary = t('spacePackage.filesLost', { failed })
     toast.warning(
-      [said, ...failures.map(describeMissingFile), ...(failed > failures.length ? ['…'] : [])].join('\n'),
+      [summary, ...failures.map(describeMissingFile), ...(failed > failures.length ? ['…'] : [])].join('\n'),
       0,
     )
   }

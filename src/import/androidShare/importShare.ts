@@ -53,8 +53,8 @@ export async function saveSharedFiles(
   const { inLibrary } = progressOf(payload.id)
   const items = readyItems(payload)
   for (const { id } of items) {
-    const place = { destination: 'files', workspaceId, ...(folderId && { folderId }) } as const
-    if (inLibrary.includes(id) || !(await uploadItem(payload.id, id, place, follow))) continue
+    const target = { destination: 'files', workspaceId, ...(folderId && { folderId }) } as const
+    if (inLibrary.includes(id) || !(await uploadItem(payload.id, id, target, follow))) continue
     inLibrary.push(id)
     keepProgress()
   }

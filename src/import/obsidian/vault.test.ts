@@ -106,7 +106,7 @@ describe('a vault', () => {
       '<img src="/api/attachments/0" alt="The old pier" width="320" /> <img src="/api/attachments/0" alt="p.png" width="150" /> ![a|b](/api/attachments/0) ![c](/api/attachments/0)',
     ],
     ['| ![pier\\|300](p.png) |', '| <img src="/api/attachments/0" alt="pier" width="300" /> |'],
-    // Words below stay Markdown, and a picture of the web has its size, too.
+    // Markdown below an image stays Markdown, and remote images keep their size.
     [
       '- ![[p.png|30]]\n  *b*\n\n![b|40][x]\n\n[x]: https://x.example/?a&b',
       '- <img src="/api/attachments/0" alt="p.png" width="30" /><br>\n  *b*\n\n<img src="https://x.example/?a&amp;b" alt="b" width="40" />\n\n',
@@ -156,7 +156,7 @@ describe('a vault', () => {
     ['```sh\n# install\n```\n\n# Real', 'Real'],
     ['---\nJust a rule\ntitle: no\n---\n', 'Plan'],
     [`# ${'x'.repeat(200)}`, 'x'.repeat(120)],
-  ])('takes the title that a note gives itself: %s', (text, expected) => {
+  ])('reads the title of a note: %s', (text, expected) => {
     expect(vaultNoteTitle(text, 'Plan')).toBe(expected)
   })
 })

@@ -84,7 +84,7 @@ export function resolveVaultLink(target: string, notePath: string, index: VaultA
   const written = target.trim()
   if (!written) return { status: 'missing' }
   if (/^(?:https?:|data:|blob:|file:|mailto:|tel:|#|\/\/)/i.test(written)) return { status: 'external' }
-  // Names of files hold such signs, too.
+  // File names may contain `#` and `?`, too.
   const isWhole = index.byBaseName.has(vaultBaseName(written).toLocaleLowerCase())
   const stripped = isWhole ? written : stripLinkSuffix(written)
   const fromRoot = normalizeVaultPath(stripped)
@@ -131,8 +131,8 @@ function stripLinkSuffix(target: string): string {
 function vaultPathDistance(folder: string, entry: VaultEntry): number {
   const from = folder.split('/').filter(Boolean)
   const to = vaultDirName(entry.vaultPath).split('/').filter(Boolean)
-  const parting = from.findIndex((segment, index) => segment !== to[index])
-  const shared = parting === -1 ? from.length : parting
+  const firstDifference = from.findIndex((segment, index) => segment !== to[index])
+  const shared = firstDifference === -1 ? from.length : firstDifference
   return from.length + to.length - 2 * shared
 }
 
@@ -203,7 +203,7 @@ export function rewriteVaultReferences(
       continue
     }
     const title = index.archived?.get(entry.vaultPath)?.title
-    const words = syntax === 'markdown-link' && !file ? wikiWords(label, formOf(from), title) : null
+    const words = syntax === 'markdown-link' && !file ? wikiLabel(label, formOf(from), title) : null
     const start = words === null ? from : from - label.length
     const written = () => {
       switch (syntax) {
@@ -245,15 +245,15 @@ export function rewriteVaultReferences(
  * Returns what follows the URL in a link of the form `[[note:…|label]]`: '' if the link shows its note's title. null: the
  * link must stay plain Markdown. `form`: its original syntax, if known.
  */
-function wikiWords(label: string, form: string | undefined, title: string | undefined): string | null {
+function wikiLabel(label: string, form: string | undefined, title: string | undefined): string | null {
   if (!label.trim()) return ''
-  const words = form === 'p' ? null : plainLinkText(label)
-  if (words === null) return null
-  const alias = words.replaceAll(']', '\\]')
+  const text = form === 'p' ? null : plainLinkText(label)
+  if (text === null) return null
+  const alias = text.replaceAll(']', '\\]')
   if (form === 'w') return `|${alias}`
   // In a table.
   if (form === 'b') return `\\|${alias.replaceAll('|', '\\|')}`
-  return title !== undefined && words === linkTitleText(title) ? '' : null
+  return title !== undefined && text === linkTitleText(title) ? '' : null
 }
 
 /** The original syntax of each note link by offset. Ignored if links were added or removed since the export. */

@@ -83,8 +83,8 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
   const metadata = (await readJson(find('metadata.json'))) as ExportMetadata | null
   const meta = metadata?.app === 'sorna-note' ? metadata : null
   const rootName = cleanFolderName(file.name.replace(/\.zip$/i, '')) || t(DEFAULT_IMPORT_NOTEBOOK_NAME)
-  const places = placesIn(meta)
-  const own = meta ? entries.filter(({ vaultPath }) => !ownFiles.has(vaultPath)).map(named(places)) : entries
+  const places = originalFolders(meta)
+  const own = meta ? entries.filter(({ vaultPath }) => !ownFiles.has(vaultPath)).map(includeOwnFiles(places)) : entries
   const shown = await shownFiles(own, buildAttachmentIndex(own))
   const notes = own.filter(
     ({ fileName, vaultPath, kind }) => kind !== 'skipped' && isImportable(fileName) && !shown.has(vaultPath),
@@ -110,7 +110,7 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
 }
 
 /** The original folders of the notes, by path. Our own archives contain all folders side by side. */
-function placesIn(meta: ExportMetadata | null): Map<string, ArchivedNote> {
+function originalFolders(meta: ExportMetadata | null): Map<string, ArchivedNote> {
   const places = Array.isArray(meta?.places) ? meta.places : []
   const isName = (name: unknown) => typeof name === 'string' && name.trim() !== ''
   const readable = places.filter((place) => Array.isArray(place?.folders) && place.folders.every(isName))
@@ -118,7 +118,7 @@ function placesIn(meta: ExportMetadata | null): Map<string, ArchivedNote> {
 }
 
 /** Includes notes of our own archives and their files even if their names look like system files. */
-function named(places: ReadonlyMap<string, ArchivedNote>): (entry: VaultEntry) => VaultEntry {
+function includeOwnFiles(places: ReadonlyMap<string, ArchivedNote>): (entry: VaultEntry) => VaultEntry {
   const besideNotes = new Set(
     [...places.keys()].map((path) => [vaultDirName(path), 'assets'].filter(Boolean).join('/')),
   )

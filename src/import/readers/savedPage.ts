@@ -3,7 +3,7 @@ import { parseInertHtml } from '@/content/richTextHtml'
 
 export const SAVED_PAGE_SOURCES = ['html', 'xiaomi', 'oppo', 'vivo', 'oneplus'] as const
 
-const marks: readonly (readonly [source: string, words: readonly string[]])[] = [
+const sourceKeywords: readonly (readonly [source: string, words: readonly string[]])[] = [
   ['xiaomi', ['mi note', '小米笔记', 'miui', 'xiaomi']],
   ['oppo', ['coloros', 'oppo', 'oplus']],
   ['vivo', ['vivo', 'funtouch', 'originos']],
@@ -21,7 +21,7 @@ const holdsSomething = 'img,video,audio,table,pre,blockquote'
 /** Detects the service from which a page was saved, by its text. "html" if unknown. */
 export function detectSavedPageSource(page: string): string {
   const text = page.toLowerCase()
-  return marks.find(([, words]) => words.some((word) => text.includes(word)))?.[0] ?? 'html'
+  return sourceKeywords.find(([, words]) => words.some((word) => text.includes(word)))?.[0] ?? 'html'
 }
 
 export function titleFromHtml(page: string, fallback: string): string {

@@ -19,4 +19,4 @@ test.each([
   [1023, '1023 B'],
   [1536, '1.5 KB'],
   [2 ** 31, '2048.0 MB'],
-])('%d bytes are shown as %s', (bytes, shown) => expect(formatImageJobBytes(bytes)).toBe(shown))
+])('formats %d bytes as %s', (bytes, shown) => expect(formatImageJobBytes(bytes)).toBe(shown))

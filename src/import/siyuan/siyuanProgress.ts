@@ -16,7 +16,7 @@ interface SiyuanProgressState {
 }
 
 /** The range of the progress bar for each phase of the server, in percent. */
-const shares: Record<string, readonly [from: number, to: number]> = {
+const phaseRanges: Record<string, readonly [from: number, to: number]> = {
   look: [0, 20],
   files: [20, 50],
   read: [50, 95],
@@ -112,7 +112,7 @@ function showStep(step: SiyuanImportStep): void {
     }
     case 'storing': {
       const { current = 0, total = 0 } = step.progress ?? {}
-      const share = step.progress ? shares[step.progress.phase] : undefined
+      const share = step.progress ? phaseRanges[step.progress.phase] : undefined
       const title = t('siyuanProgress.readingAndStoring')
       const detail = t('siyuanProgress.restoring')
       const [from, to] = share ?? [0, 0]

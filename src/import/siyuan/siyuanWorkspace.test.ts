@@ -5,7 +5,7 @@ const handedOn = (filename: string, ...names: string[]) =>
   normalizeSiyuanPackageName(filename, detectSiyuanWorkspace(names).rootName)
 
 describe('archives of SiYuan', () => {
-  it('are known by their documents', () => {
+  it('are detected by their documents', () => {
     expect(detectSiyuanWorkspace(['\\Notes\\data\\box\\', 'Notes\\data\\box\\a.SY', 'Notes/a.png', '.sy'])).toEqual({
       isSiyuanWorkspace: true,
       syFileCount: 1,
@@ -21,7 +21,7 @@ describe('archives of SiYuan', () => {
     ['a.zip', ['Work: 2024/doc.sy'], 'Work- 2024.sy.zip'],
     ['.zip', ['data/doc.sy'], 'siyuan-workspace.sy.zip'],
     ['a.zip', ['doc.sy'], 'doc.sy.sy.zip'],
-  ])('are handed on under a name that says so: %s', (filename, names, expected) => {
+  ])('get the extension .sy.zip: %s', (filename, names, expected) => {
     expect(handedOn(filename, ...names)).toBe(expected)
   })
 })

@@ -111,7 +111,7 @@ async function run(
   const store = createNoteStore(total)
   const report = (phase: string, current: number, message: string) => onProgress?.({ phase, current, total, message })
 
-  const places = placesIn(scan)
+  const places = vaultEntriesOf(scan)
   const entryAt = new Map([...places].map(([entry, { vaultPath }]) => [vaultPath, entry]))
   const pathOf = (entry: YoudaoScanEntry) => places.get(entry)?.vaultPath ?? ''
   const linked = scan.entries.filter((entry) => isYoudaoNote(entry) && (entry.selected || before.has(entry.relPath)))
@@ -152,7 +152,7 @@ async function run(
   if (notes.length > 0) report('reading', 0, t('youdaoImport.readingNotes'))
   for (const [at, { entry, place }] of notes.entries()) {
     try {
-      await bringNote(entry, place, await textOf(at))
+      await importText(entry, place, await textOf(at))
     } catch (error) {
       errors.push(`${entry.relPath}: ${messageOf(error)}`)
     }
@@ -171,7 +171,7 @@ async function run(
     const saying = `${t('youdaoImport.uploadingFile')} ${at + 1}/${others.length}: ${entry.fileName}`
     report('uploading', notes.length + at, saying)
     try {
-      await bringFile(entry, place)
+      await importFile(entry, place)
       result.noteCount += 1
       result.attachmentCount += 1
       stored.push(entry.relPath)
@@ -181,7 +181,7 @@ async function run(
   }
 
   /** Imports a text with the files that it refers to. These don't become notes. */
-  async function bringNote(entry: YoudaoScanEntry, place: number, text: string): Promise<void> {
+  async function importText(entry: YoudaoScanEntry, place: number, text: string): Promise<void> {
     const record = { files: index, name: pathOf(entry), source: sourceOf(entry) }
     const found = filesShownIn(record, text)
     for (const target of found.missing) missing.add(leftOut.missing(entry.relPath, target))
@@ -215,7 +215,7 @@ async function run(
   }
 
   /** Imports a file as a note that contains it. Deletes the note if the upload fails. */
-  async function bringFile(entry: YoudaoScanEntry, place: number): Promise<void> {
+  async function importFile(entry: YoudaoScanEntry, place: number): Promise<void> {
     const { fileName, file } = entry
     const name = `<strong>${escapeHtmlText(fileName)}</strong>`
     const title = stripFileExtension(fileName) || fileName
@@ -274,7 +274,7 @@ function attachmentCardHtml(fileName: string, url: string, size: number): string
 }
 
 /** The vault entry of each file, by which references are resolved. */
-function placesIn({ entries }: YoudaoScan): Map<YoudaoScanEntry, VaultEntry> {
+function vaultEntriesOf({ entries }: YoudaoScan): Map<YoudaoScanEntry, VaultEntry> {
   const scanned = scanVaultFolder(entries.map(({ file }) => file)).entries
   return new Map(
     entries.flatMap((entry, index) => {

@@ -99,18 +99,18 @@ export function textToParagraphHtml(text: string): string {
 
 /** Plain text of stored rich text. */
 export function documentPlainText(content: string): string {
-  const words: string[] = []
+  const texts: string[] = []
   function collect(node: unknown): void {
     if (typeof node !== 'object' || node === null) return
     const { text, content: inner } = node as { text?: unknown; content?: unknown }
-    if (typeof text === 'string') words.push(text)
+    if (typeof text === 'string') texts.push(text)
     if (Array.isArray(inner)) inner.forEach(collect)
   }
   try {
     if (!content.startsWith('{') || !content.includes('"type"')) throw new Error('no document')
     collect(JSON.parse(content))
   } catch {
-    words.push(content.replace(/<[^>]*>/g, ' ').replaceAll('&nbsp;', ' '))
+    texts.push(content.replace(/<[^>]*>/g, ' ').replaceAll('&nbsp;', ' '))
   }
-  return words.join(' ').replace(/\s+/g, ' ').trim()
+  return texts.join(' ').replace(/\s+/g, ' ').trim()
 }

@@ -105,7 +105,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
       return true
     } catch (error) {
       toast.error(messageOf(error, failed))
-      notifyNewInvitation(invitation, await load().catch(() => null)) // the failure was told
+      notifyNewInvitation(invitation, await load().catch(() => null)) // the first error was reported
       return false
     } finally {
       setSelected(new Set())

@@ -91,7 +91,7 @@ export function useSharingScope(
       if (done) toast.success(done)
     } catch (error) {
       toast.error(messageOf(error, failed))
-      void load().catch(() => {}) // the failure was told
+      void load().catch(() => {}) // the first error was reported
     }
     if (isLong) setBusy(false)
   }
