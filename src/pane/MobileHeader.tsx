@@ -22,7 +22,7 @@ interface MobileHeaderProps {
   isCompact: boolean
 }
 
-/** The bar above an open note on phones. */
+/** The header of an open note on phones. */
 export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
   const { t } = useTranslation()
   const { controller, actions, areNotesOff } = view

@@ -9,7 +9,7 @@ import { useAppValue } from '@/shell/store'
 import { IconText } from '@/ui/IconText'
 import { buildSortedNotebookTree, getNotebookAncestors, notebooksOfWorkspace } from './notebookTree'
 
-/** Of a path: the nearest ones. */
+/** Maximum number of notebooks shown in a path; the innermost are kept. */
 const maxShown = 12
 
 interface NotebookChoicesProps {

@@ -53,7 +53,7 @@ interface PaneMenuProps {
 /** Commands that convert the note or create something from it. */
 const takingAway: readonly NoteCommand[] = [printNote, ...exportsOfOpenNote]
 
-/** Everything about the open note that has no button in the toolbar. */
+/** All actions for the open note that have no button in the toolbar. */
 export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
   const { t } = useTranslation()
   const { controller, actions, presence, areNotesOff, isOutlineShown, toggleOutline } = view

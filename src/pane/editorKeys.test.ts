@@ -3,7 +3,7 @@ import { doc, openEditor, p } from '@/editor/testEditor'
 import { createMarkdownView, localTextSource } from '@/markdown/source/createView'
 import { type Chord, fixedKeys, type ShortcutCommand, setShortcutOverride, shortcutCommands } from '@/shell/shortcuts'
 
-/** What a key does to the text of an editor in which somebody has just written "two". */
+/** Presses a key in an editor right after "two" was typed, and returns the text. */
 interface Writing {
   page: HTMLElement
   read(): string
@@ -50,10 +50,10 @@ function press(page: HTMLElement, chord: Chord): void {
 }
 
 describe.each(['rich-text', 'markdown'] as const)('in a %s editor', (kind) => {
-  it("the application's own keys leave the text alone, also those that people have chosen", () => {
+  it('application shortcuts, including customized ones, do not change the text', () => {
     const keysOf = ({ defaultKeys, surfaceKeys }: ShortcutCommand) =>
       [defaultKeys, surfaceKeys?.web].flatMap((keys) => keys?.linux ?? []).map((chord) => chord.join('+'))
-    // In a text, Ctrl+K makes links and Ctrl+F searches the text.
+    // In an editor, Ctrl+K inserts a link and Ctrl+F searches the text.
     const inTexts = shortcutCommands.filter(({ scope }) => scope === 'editor').flatMap(keysOf)
     const elsewhere = shortcutCommands.filter(({ scope }) => scope !== 'editor').flatMap(keysOf)
     const own = elsewhere.filter((keys) => !inTexts.includes(keys)).map((keys) => keys.split('+'))
@@ -66,7 +66,7 @@ describe.each(['rich-text', 'markdown'] as const)('in a %s editor', (kind) => {
     }
   })
 
-  it('the keys of undo and redo do what their list says', () => {
+  it('the documented shortcuts for undo and redo work', () => {
     const { page, read } = editors[kind]()
     const keysOf = (id: string) => shortcutCommands.find((command) => command.id === id)?.defaultKeys.linux?.[0] ?? []
     press(page, keysOf('undo'))

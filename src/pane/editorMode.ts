@@ -5,11 +5,11 @@ import { writeLocalStorage } from '@/lib/localStorage'
 import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
 
 /*
- * Which editor a note gets, and the mode that other screens read. While the pane shows a note, its mode overrides the
- * user's own setting.
+ * Selects the editor for a note and the editor mode for the rest of the application. While a note is open, its mode
+ * overrides the user's setting.
  */
 
-/** "large-text": the plain text of a rich-text note that no editor can hold. */
+/** "large-text": a rich-text note that is too large for the editor, shown as plain text. */
 type EditorKind = 'markdown' | 'html-preview' | 'tiptap' | 'large-text'
 export type EditorMode = 'md' | 'tiptap'
 
@@ -25,15 +25,15 @@ export function getEditorKind(note: Note): EditorKind {
 
 export const getEditorModeForKind = (kind: EditorKind): EditorMode => (kind === 'markdown' ? 'md' : 'tiptap')
 
-/** Its formatting would not survive the rich-text editor. */
+/** An HTML note, which would lose formatting in the rich-text editor. */
 export function isHtmlNote(note: Note): boolean {
   const kind = getEditorKind(note)
   if (kind !== 'html-preview' && kind !== 'tiptap') return false
-  // Looking closer means reading the whole text, with every edit.
+  // A cheap check first, since `detectFormat` reads the whole text and this runs after every edit.
   return beginsWithTag.test(note.content) && detectFormat(note.content) === 'html'
 }
 
-/** Another key, another pane. The first edit turns an HTML note into rich text, under the same caret. */
+/** React key of the pane. HTML and rich text share one, since the first edit turns HTML into rich text. */
 export function paneKeyOf(note: Note): string {
   const kind = getEditorKind(note)
   return `${note.id}:${kind === 'html-preview' ? 'tiptap' : kind}`
@@ -52,7 +52,7 @@ export function writeEditorMode(mode: EditorMode): void {
   announce('sorna:editor-mode-change', mode)
 }
 
-/** A mode that the page's address asks for holds until somebody chooses another one. */
+/** Removes the mode from the page's URL once the user selects another one. */
 export function dropEditorModeParam(): void {
   try {
     const url = new URL(location.href)
@@ -60,6 +60,6 @@ export function dropEditorModeParam(): void {
     url.searchParams.delete('md')
     history.replaceState(history.state, '', url.pathname + url.search + url.hash)
   } catch {
-    // The address only looks untidy.
+    // Harmless: the parameter stays in the URL.
   }
 }

@@ -12,7 +12,7 @@ export const HtmlPreview = lazyComponent(async () => (await import('./html/HtmlN
   Waiting: NoteSkeleton,
 })
 
-/** With all that writing together needs: without it, somebody would write beside words that wait in the note's document. */
+/** Loaded with the collaboration code: without it, edits would miss unsent text in the note's shared document. */
 export const MarkdownEditor = lazyComponent(
   async () => {
     const [{ MarkdownEditorInitializationRuntime }] = await Promise.all([

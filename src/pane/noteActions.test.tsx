@@ -42,7 +42,7 @@ afterEach(() => {
   window.removeEventListener('sorna:before-note-switch', leaving)
 })
 
-/** Tabs a, b and c, with b open. */
+/** Opens tabs a, b and c, with b active. */
 function openPane(open = note('b')) {
   const view = renderHook(
     () => {
@@ -87,7 +87,7 @@ it('trashes a note after its running save, and opens the next tab', async () => 
   expect(pane.current.state).toMatchObject({ activeNote: { id: 'c' }, openNoteTabs: [{ id: 'a' }, { id: 'c' }] })
 })
 
-it('trashes no locked note', async () => {
+it('does not trash a locked note', async () => {
   const pane = openPane(note('b', { isLocked: 1 }))
   const write = vi.spyOn(api, 'updateNote').mockResolvedValue(note('b'))
   await act(() => pane.current.actions.moveToTrash())
@@ -95,7 +95,7 @@ it('trashes no locked note', async () => {
   expect(pane.current.state.activeNote?.id).toBe('b')
 })
 
-it('says when the server refuses to trash a note, and loads the list again', async () => {
+it('reports when the server refuses to trash a note, and reloads the list', async () => {
   const pane = openPane()
   const before = pane.current.state.notesRefreshToken
   vi.spyOn(api, 'updateNote').mockRejectedValue(new Error('no'))
@@ -104,7 +104,7 @@ it('says when the server refuses to trash a note, and loads the list again', asy
   expect(pane.current.state.notesRefreshToken).toBeGreaterThan(before)
 })
 
-it('takes only the changed field from an answer, tells every place, and hands over what is typed first', async () => {
+it('saves pending text first, and applies only the changed field of a response everywhere', async () => {
   const pane = openPane()
   const before = openNotes
   provideOpenNotes({ ...before, settle: async () => void steps.push('handed over') as never })
@@ -125,7 +125,7 @@ it('takes only the changed field from an answer, tells every place, and hands ov
   stop()
 })
 
-it('lets the editor hand over its text whenever a tab closes or opens', async () => {
+it('saves pending editor text whenever a tab is closed or opened', async () => {
   const pane = openPane()
   const run = (work: () => unknown) =>
     act(async () => {

@@ -20,16 +20,16 @@ export interface NoteActions {
   toggleLock(): Promise<void>
   moveTo(notebookId: string): Promise<void>
   moveToTrash(): Promise<void>
-  /** Asks first. */
+  /** Moves the note to the trash after a confirmation. */
   askToTrash(): Promise<void>
-  /** Out of the trash; the note stays open. */
+  /** Restores the note from the trash. It stays open. */
   restore(): Promise<void>
 }
 
 const ownKeys =
   'input, textarea, select, [contenteditable=""], [contenteditable="true"], [role="dialog"], [role="menu"]'
 
-/** What the controls around an open note do with it. Always the same functions. */
+/** Actions for the open note. The functions keep their identity between renders. */
 export function useNoteActions(currentController: NoteController): NoteActions {
   const app = useAppActions()
   const getState = useAppSnapshot()
@@ -58,7 +58,7 @@ export function useNoteActions(currentController: NoteController): NoteActions {
       goOnInList()
       try {
         await saved
-        // This device's lists still hold the note until the server has the change.
+        // Offline, the note stays in the lists until the change is sent.
         const { errors, waits } = await changeNotes(context, [note.id], { isTrashed: 1 })
         if (waits) return
         if (errors[0]) throw errors[0]
@@ -99,7 +99,7 @@ export function useNoteActions(currentController: NoteController): NoteActions {
         const { errors } = await changeNotes(context, [note.id], { isTrashed: 0 })
         if (errors.length > 0) toast.error(messageOf(errors[0], '') || t('pane.restoreFailed'))
         else if (getState().viewMode === 'trash') {
-          // The button has gone, and whoever looks through the trash goes on with the next note.
+          // In the trash list, continue with the next note.
           app.removeNoteFromList(note.id)
           goOnInList()
         }
@@ -119,7 +119,7 @@ export function useNoteActions(currentController: NoteController): NoteActions {
   }, [app, getState, openTab, context])
 }
 
-/** The Delete key asks whether to trash the open note, unless something that takes keys itself has the focus. */
+/** The Delete key asks whether to trash the open note, unless the focused element handles keys itself. */
 export function useDeleteKey(isOn: boolean, ask: () => void): void {
   useEffect(() => {
     if (!isOn) return

@@ -5,7 +5,7 @@ export function buildSortedNotebookTree(notebooks: readonly Notebook[]): Noteboo
   return buildNotebookTree([...notebooks].sort((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0)))
 }
 
-/** From the root down to the notebook itself. */
+/** Returns the path from the root notebook to this one, inclusive. */
 export function getNotebookAncestors(
   notebooks: readonly Notebook[],
   notebookId: string | null | undefined,

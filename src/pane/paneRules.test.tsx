@@ -28,7 +28,7 @@ it('sorts notebooks into a tree, orphans at the root', () => {
   expect(['??', ' 🧪 ', 'a\uFFFD', ''].map(notebookIconOrDefault)).toEqual(['📒', '🧪', '📒', '📒'])
 })
 
-it('knows which tab follows, stays and moves', () => {
+it('selects, keeps and moves tabs', () => {
   expect(['a', 'c', 'x'].map((id) => findNeighborTab(tabs, id)?.id)).toEqual(['b', 'b', undefined])
   expect([ids(keepTabsBeside(tabs, 'b', 'left')), ids(keepTabsBeside(tabs, 'b', 'right'))]).toEqual(['ab', 'bc'])
   expect(ids(moveTab(tabs, 'a', { tabId: 'c', edge: 'before' }))).toBe('bac')
@@ -36,7 +36,7 @@ it('knows which tab follows, stays and moves', () => {
   expect(moveTab(tabs, 'a', { tabId: 'a', edge: 'after' })).toBeNull()
 })
 
-it('copies links that read back as written', () => {
+it('copies links that can be parsed again', () => {
   const tab = { id: '1', title: 'a|b]\r\nc', notebookId: 'b' }
   const copy = (kind: Parameters<typeof textOfTab>[0]) => textOfTab(kind, tab, '-', [notebook('b', null)])
   expect(copy('copyWikiLink')).toBe('[[note:1|a｜b\\] c]]')
@@ -45,7 +45,7 @@ it('copies links that read back as written', () => {
   expect(textOfTab('copyReadablePath', { id: '1', title: '', notebookId: 'gone' }, '-', [])).toBe('-')
 })
 
-it('keeps the outline between its limits', () => {
+it('limits the width of the outline', () => {
   const stored = (text: string) => {
     localStorage.setItem('sorna-outline-width', text)
     return readOutlineWidth()
@@ -54,7 +54,7 @@ it('keeps the outline between its limits', () => {
   expect([writeOutlineWidth(9999), readOutlineWidth(), writeOutlineWidth(0)]).toEqual([480, 480, 200])
 })
 
-it('shares the room between two notes as it was shared last, in each direction', () => {
+it('remembers the split ratio for each direction', () => {
   const stored = (text: string) => {
     localStorage.setItem('sorna.editorSplit.ratio.down', text)
     return readSplitRatio('down')
@@ -63,7 +63,7 @@ it('shares the room between two notes as it was shared last, in each direction',
   expect([writeSplitRatio('right', 0), readSplitRatio('right'), readSplitRatio('down')]).toEqual([0.2, 0.2, 0.3])
 })
 
-it('tells how long ago the note was saved', () => {
+it('shows how long ago the note was saved', () => {
   const now = Date.parse('2026-01-01T12:00:00Z')
   const ago = (seconds: number, syncStatus: SyncStatus = 'idle') =>
     explainStatus({ syncStatus, lastSyncedAt: new Date(now - seconds * 1000).toISOString() }, now)
@@ -80,7 +80,7 @@ function TestEditor({ failure }: { failure: string }) {
   return <p>editor</p>
 }
 
-it('draws the editor again after a failure: on request, and for another note', () => {
+it('renders the editor again after an error: on request, and for another note', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   let message = 'x.findLast is not a function'
   const pane = (noteId: string) => (

@@ -2,12 +2,12 @@ import type { NoteController } from './controller'
 import type { NoteActions } from './noteActions'
 import type { NotePresence } from './presence/useNotePresence'
 
-/** What headers and menus are given: the note's controller, what can be done with the note, and the outline. */
+/** Props shared by headers and menus: the note's controller, its actions and the outline. */
 export interface PaneView {
   controller: NoteController
   actions: NoteActions
   presence: NotePresence
-  /** The note takes words, which wait here, but nothing else can be done with it. */
+  /** Notes are disabled on the server. Text can still be typed and is stored here; all other actions are disabled. */
   areNotesOff: boolean
   isOutlineShown: boolean
   toggleOutline(): void

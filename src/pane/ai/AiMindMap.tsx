@@ -19,7 +19,7 @@ import { noteText } from './noteText'
 import { promptFor } from './titleAndTags'
 import '../texts'
 
-/** The note on screen as a diagram, to put into it or to keep as a mind map. */
+/** Turns the open note into a diagram that can be inserted into the note or saved as a mind map. */
 export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
   const { t } = useTranslation()
   const app = useAppActions()

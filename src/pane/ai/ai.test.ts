@@ -10,11 +10,11 @@ it.each([
   ],
   ['```mermaid\nflowchart TD\n  A[Start] --> B{Is it: so?}\n```', 'flowchart TD\n  A[Start] --> B{Is it: so?}'],
   ['I cannot draw this.', ''],
-])('only the diagram is left of %j', (answer, source) => {
+])('extracts the diagram from %j', (answer, source) => {
   expect(cleanMermaid(answer)).toBe(source)
 })
 
-it('a model reads the titles that links of a Markdown note show', async () => {
+it('sends the displayed titles of links in a Markdown note to the model', async () => {
   const answer = { note: { id: 'n', title: 'Plum jam' }, block: null }
   vi.spyOn(api, 'resolveNoteLink').mockResolvedValue(answer as never)
   const content = 'First we **cook** [[note:0a1b2c3d-1111-4222-8333-444455556666]]'

@@ -10,8 +10,8 @@ import { type AiAction, isAiRunning, runOnce } from './running'
 import '../texts'
 
 /*
- * What a model can do for a note. Each action belongs to the note that it was started for, whatever is on screen when the
- * answer comes, and changes nothing but what it is named after.
+ * AI commands for notes. A result is applied to the note that the command was started for, even if another note is open
+ * by then, and changes only the field that the command is named after.
  */
 
 export const aiTitle = aiCommand(

@@ -1,6 +1,6 @@
 import { removeReasoningBlocks } from '@/ai/text/answers'
 
-/** An id is a word of plain letters: "会议(草稿)" is a name. */
+/** A node with an optional id and brackets. Ids are ASCII: "会议(草稿)" as a whole is a name. */
 const shaped = /^(\s*[\w-]*)(\(\(|\(|\[|\{\{)(.+?)(\)\)|\)|\]|\}\})\s*$/
 
 /** Extracts the Mermaid source from a model's answer. Returns '' if there is none. */

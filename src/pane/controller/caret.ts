@@ -10,9 +10,9 @@ import { type Caret, readCaret, type TitleCaret } from './readCaret'
 import { openTypingBuffer } from './typingBuffer'
 
 /*
-* Converting a note replaces its editor. The caret, in the text or the title, moves to the same position in the new
-* editor, and text typed in between is kept.
-*/
+ * Converting a note replaces its editor. The caret, in the text or the title, moves to the same position in the new
+ * editor, and text typed in between is kept.
+ */
 
 /** The note's session. */
 interface WrittenNote {
@@ -32,9 +32,9 @@ const maxEarlyTime = 10_000
 const loadWriteOn = loadOnce(() => import('./resumeTyping'))
 
 /**
-* Call before the editor is unmounted or made read-only. If the note has the focus, returns a function to call right
-* afterwards: it buffers typed text and restores the caret in the next editor.
-*/
+ * Call before the editor is unmounted or made read-only. If the note has the focus, returns a function to call right
+ * afterwards: it buffers typed text and restores the caret in the next editor.
+ */
 export function carryCaret(written: WrittenNote, place = document.activeElement): (() => void) | undefined {
   for (const editor of mountedEditors()) {
     if (editor.noteId !== written.noteId || !place) continue

@@ -8,9 +8,9 @@ import { buildConvertedNoteContent } from '@/content/noteConversion'
 import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer } from '@/offline/testBench'
 
 /*
-* Several users edit a note and convert it repeatedly while the connection, the server and the browser fail at random. In
-* the end, the note has each word once, and there are no conflict copies.
-*/
+ * Several users edit a note and convert it repeatedly while the connection, the server and the browser fail at random.
+ * In the end, the note has each word once, and there are no conflict copies.
+ */
 
 type Text = Pick<Note, 'content' | 'contentFormat'>
 
@@ -138,12 +138,15 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-it.each(stormSeeds(4))('keeps every word exactly once during conversions and random failures (seed %i)', async (seed) => {
-  for (const method of ['warn', 'error', 'info'] as const) vi.spyOn(console, method).mockImplementation(() => {})
-  vi.stubGlobal('indexedDB', new IDBFactory())
-  localStorage.clear()
-  signIn('u1')
-  const { text, expected, state, log } = await storm(seed, 24)
-  expect(text, log).toEqual(expected)
-  expect(state, log).toEqual({ notes: 1, left: 0 })
-})
+it.each(stormSeeds(4))(
+  'keeps every word exactly once during conversions and random failures (seed %i)',
+  async (seed) => {
+    for (const method of ['warn', 'error', 'info'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+    vi.stubGlobal('indexedDB', new IDBFactory())
+    localStorage.clear()
+    signIn('u1')
+    const { text, expected, state, log } = await storm(seed, 24)
+    expect(text, log).toEqual(expected)
+    expect(state, log).toEqual({ notes: 1, left: 0 })
+  },
+)

@@ -1,9 +1,9 @@
 export type HiddenInput = ReturnType<typeof openHiddenInput>
 
 /**
-* A hidden text field that has the focus while no editor is mounted. It collects typed, composed and pasted text and
-* passes it to `onTyped`.
-*/
+ * A hidden text field that has the focus while no editor is mounted. It collects typed, composed and pasted text and
+ * passes it to `onTyped`.
+ */
 export function openHiddenInput(onTyped: (typed: string) => void) {
   const field = document.createElement('textarea')
   let isComposing = false

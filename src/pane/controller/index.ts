@@ -53,10 +53,10 @@ import { useYjsProvider } from './useYjsProvider'
 export { settleAll } from './leave'
 
 /**
-* The state and actions of a note pane. A controller serves one note in one editor kind: the host remounts the pane when
-* either changes. `place` reads the note from the store and writes it back. Each note has a single session, whichever pane
-* shows it, so unsaved text stays with the note when it moves to another pane.
-*
+ * The state and actions of a note pane. A controller serves one note in one editor kind: the host remounts the pane
+ * when either changes. `place` reads the note from the store and writes it back. Each note has a single session,
+ * whichever pane shows it, so unsaved text stays with the note when it moves to another pane.
+ *
  * Mount the editor with `ref={editorRef}`, `note`, `editable={isEditable}`, `onUpdate={handleUpdate}`,
  * `onTitleTyping={onTitleTyping}`, `onTagsChange={onTagsChange}` and, for rich text, `onOpenNote={openNote}`.
  */

@@ -63,9 +63,9 @@ export function watchPageLeave(): void {
 }
 
 /**
-* Shows text that the server has added to the note. The editor merges what was typed since. Does nothing while text is
-* unsaved: the editor would drop it, and its own save merges the newer version.
-*/
+ * Shows text that the server has added to the note. The editor merges what was typed since. Does nothing while text is
+ * unsaved: the editor would drop it, and its own save merges the newer version.
+ */
 function mergeAddition(note: Note, askedAt: number): void {
   const session = allSessions().find(({ noteId }) => noteId === note.id)
   if (!session || session.unsaved || !isNewerNoteVersion(session.note, note)) return
@@ -82,9 +82,9 @@ async function settleOpenNote(noteId: string): Promise<SettledNote | null> {
 }
 
 /**
-* Queues all text that the server has not confirmed, since the page may never run again and pending requests may fail.
-* The queue is sent at the next start, even if the note isn't opened. Synchronous. Returns whether all text is stored.
-*/
+ * Queues all text that the server has not confirmed, since the page may never run again and pending requests may fail.
+ * The queue is sent at the next start, even if the note isn't opened. Synchronous. Returns whether all text is stored.
+ */
 function keepEverything({ isLeaving }: { isLeaving: boolean }): boolean {
   const open = allSessions().map(({ noteId }) => noteId)
   let isKept = listMemoryOnlyNotes().every((noteId) => open.includes(noteId))

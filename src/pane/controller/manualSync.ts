@@ -10,9 +10,9 @@ export async function syncAll(): Promise<void> {
 }
 
 /**
-* Saves local edits and loads newer text. Edits are saved as usual, so they never overwrite a newer version. The server's
-* copy replaces the note only if there are no local edits.
-*/
+ * Saves local edits and loads newer text. Edits are saved as usual, so they never overwrite a newer version. The
+ * server's copy replaces the note only if there are no local edits.
+ */
 async function syncManually(session: NoteSession): Promise<void> {
   const { getState, actions } = session.store
   if (!session.isShown || getState().syncStatus === 'saving') return

@@ -3,9 +3,9 @@ import type { EditorView as RichTextView } from '@tiptap/pm/view'
 import type { MountedEditor } from '@/editor/focusedEditor'
 
 /*
-* Describes the caret position so that it can be found again after the note is converted to another format. Compares only
-* letters and digits, since each format writes everything else differently.
-*/
+ * Describes the caret position so that it can be found again after the note is converted to another format. Compares
+ * only letters and digits, since each format writes everything else differently.
+ */
 
 export interface LetterPositions {
   /** The text reduced to letters and digits. */

@@ -49,8 +49,9 @@ import {
 } from './state'
 
 /*
-* Applies changes from other devices, other windows and the offline queue to the open note, unless it has unsaved edits.
-*/
+ * Applies changes from other devices, other windows and the offline queue to the open note, unless it has unsaved
+ * edits.
+ */
 
 const rowFields = [
   'title',
@@ -96,9 +97,9 @@ export function followListedNote(session: NoteSession, listed: NoteListPatch): v
 }
 
 /**
-* Merges the server's title with unsent local changes and returns the result. Without the merge, the next save would
-* overwrite other users' changes to the title.
-*/
+ * Merges the server's title with unsent local changes and returns the result. Without the merge, the next save would
+ * overwrite other users' changes to the title.
+ */
 export function showServerTitle(session: NoteSession, { title, version }: Pick<Note, 'title' | 'version'>): string {
   const { note, unsaved } = session
   // Titles changed in a list or during an earlier visit may still be unsent.
@@ -144,7 +145,9 @@ export async function checkVersion(session: NoteSession, reason: string): Promis
   }
 }
 
-/** Closes a note that the user lost access to. Not with unsaved text: that is kept in a copy, which notifies the user. */
+/**
+ * Closes a note that the user lost access to. Not with unsaved text: that is kept in a copy, which notifies the user.
+ */
 function leaveLostNote(session: NoteSession): void {
   const { noteId, store } = session
   const { actions, getState } = store
@@ -320,9 +323,9 @@ export function showServerNote(session: NoteSession, note: Note): void {
 }
 
 /**
-* Shows the server's text after a conflict was resolved by copying the local text to a new note. Text typed since then
-* stays visible and becomes the next conflict copy.
-*/
+ * Shows the server's text after a conflict was resolved by copying the local text to a new note. Text typed since then
+ * stays visible and becomes the next conflict copy.
+ */
 export function showResolvedConflict(session: NoteSession, detail: ConflictResolvedDetail): void {
   const { note: server } = detail
   if (!session.isShown || detail.noteId !== session.noteId) return
@@ -365,9 +368,10 @@ export function showResolvedConflict(session: NoteSession, detail: ConflictResol
 }
 
 /**
-* Checks the note's version after the queue has delivered its text, so that this works without the realtime channel. Sends
-* text again that is neither queued nor delivered: simultaneous writes of two windows to the queue overwrite each other.
-*/
+ * Checks the note's version after the queue has delivered its text, so that this works without the realtime channel.
+ * Sends text again that is neither queued nor delivered: simultaneous writes of two windows to the queue overwrite each
+ * other.
+ */
 export function followQueue(session: NoteSession): () => void {
   let count = Number.POSITIVE_INFINITY
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -38,17 +38,17 @@ import { saveAgain } from './save'
 import type { NoteSession, NoteText, UnsavedText } from './state'
 
 /*
-* Restores text of an earlier visit. Queued text is shown at once; for drafts that can't be merged, the user is asked.
-*/
+ * Restores text of an earlier visit. Queued text is shown at once; for drafts that can't be merged, the user is asked.
+ */
 
 const serverTimeout = 4000
 /** The dialog shows the end of a draft, which was usually typed last. */
 const maxExcerptLength = 120
 
 /**
-* Call before the note is first painted. `mayBeShown`: send the queued text from here even if the open note, read from
-* this device, already contains it.
-*/
+ * Call before the note is first painted. `mayBeShown`: send the queued text from here even if the open note, read from
+ * this device, already contains it.
+ */
 export function showUnsentText(session: NoteSession, { mayBeShown = false } = {}): void {
   const { note, noteId } = session
   // The note was left during a save, so this text may be newer than both the loaded copy and `session.unsaved`.
@@ -125,9 +125,9 @@ function adopt(session: NoteSession, text: Omit<UnsavedText, 'isQueued'>): void 
 }
 
 /**
-* Shows and sends the unsaved text. Uses its base version, so that newer text on the server is detected, and its own
-* format, since the note may have been converted in the meantime.
-*/
+ * Shows and sends the unsaved text. Uses its base version, so that newer text on the server is detected, and its own
+ * format, since the note may have been converted in the meantime.
+ */
 function showUnsaved(session: NoteSession): void {
   if (!session.unsaved) return
   const { title, content, contentText, contentFormat, baseVersion } = session.unsaved
@@ -135,7 +135,9 @@ function showUnsaved(session: NoteSession): void {
   void saveAgain(session, { mayBeQueued: true, mayBeSaving: true })
 }
 
-/** Merges or offers a draft when a note opens. Returns a function to cancel; an open question is asked again next time. */
+/**
+ * Merges or offers a draft when a note opens. Returns a function to cancel; an open question is asked again next time.
+ */
 export function offerDraft(session: NoteSession): () => void {
   let isCurrent = true
   const draft = session.unsaved ? null : loadDraft(session.noteId)
@@ -186,9 +188,9 @@ async function readServerCopy(noteId: string): Promise<Note | null> {
 type Rest = { kind: 'delivered'; payload?: undefined } | { kind: 'send'; payload: Partial<NoteText> }
 
 /**
-* Merges the draft with the server's note and returns what is missing there. Returns null if the changes conflict, or if an
-* unfinished title belongs to a note that was completely renamed.
-*/
+ * Merges the draft with the server's note and returns what is missing there. Returns null if the changes conflict, or
+ * if an unfinished title belongs to a note that was completely renamed.
+ */
 async function findRest(draft: NoteDraft, server: Note): Promise<Rest | null> {
   const { ancestry, title } = draft
   if (isAboutTitle(draft, server)) {

@@ -46,9 +46,9 @@ import {
 } from './state'
 
 /*
-* Saves editor updates to the server. The text is in the store and in a draft before the request is sent. `src/offline`
-* queues failed requests and records conflicts.
-*/
+ * Saves editor updates to the server. The text is in the store and in a draft before the request is sent. `src/offline`
+ * queues failed requests and records conflicts.
+ */
 
 const toastDelay = 30_000
 /** How long a save may take before the pane warns that the text is stored nowhere else, in ms. */

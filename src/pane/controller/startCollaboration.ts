@@ -44,10 +44,10 @@ import {
 } from './state'
 
 /*
-* Real-time collaboration on a Markdown note. The note opens normally and is saved as a whole until the shared document is
-* loaded and no save is pending. From then on, text is sent only through the document: sent both ways, it would appear
-* twice.
-*/
+ * Real-time collaboration on a Markdown note. The note opens normally and is saved as a whole until the shared document
+ * is loaded and no save is pending. From then on, text is sent only through the document: sent both ways, it would
+ * appear twice.
+ */
 
 const minRetryDelay = 100
 const maxRetryDelay = 2000
@@ -177,9 +177,9 @@ class Participation implements CollaborationSession {
   }
 
   /**
-  * A local copy with unsent text is always used: that text exists nowhere else, and saving the note separately would
-  * duplicate it. Offline, a copy is also used if it is at least as new as the stored note.
-  */
+   * A local copy with unsent text is always used: that text exists nowhere else, and saving the note separately would
+   * duplicate it. Offline, a copy is also used if it is at least as new as the stored note.
+   */
   private isDocumentReady(): boolean {
     const { provider, session } = this
     if (provider.getStatus() === 'synced') return true

@@ -9,9 +9,9 @@ import { getEditorKind, getEditorModeForKind, paneKeyOf } from '../editorMode'
 import { carryCaret } from './caret'
 
 /*
-* The state of a note that is open or still being saved. A session outlives its pane, since a save may finish or fail long
-* after the user has opened another note.
-*/
+ * The state of a note that is open or still being saved. A session outlives its pane, since a save may finish or fail
+ * long after the user has opened another note.
+ */
 
 export interface StoreAccess {
   getState(): AppState
@@ -60,9 +60,9 @@ interface PaneFlags {
   /** A draft is being compared with the server's copy, or the user is being asked about it. */
   isCheckingDraft: boolean
   /**
-  * Hides a note that was just opened while unsent text is merged into it, so that clicks don't land at positions that are
-  * about to shift.
-  */
+   * Hides a note that was just opened while unsent text is merged into it, so that clicks don't land at positions that
+   * are about to shift.
+   */
   isHeldBack: boolean
   isTextUnkept: boolean
   isSaving: boolean
@@ -288,9 +288,10 @@ export function readSnapshot(session: NoteSession): EditorSnapshot | null {
 }
 
 /**
-* Returns text that the editor still holds after a flush, such as a title during IME composition or Markdown being saved
-* by blocks. Rich text can't be compared, since the same document has several serializations, so its editor is asked.
-*/
+ * Returns text that the editor still holds after a flush, such as a title during IME composition or Markdown being
+ * saved by blocks. Rich text can't be compared, since the same document has several serializations, so its editor is
+ * asked.
+ */
 export function readUncommittedText(session: NoteSession): (NoteText & { isTitleAlone?: true }) | null {
   const { note } = session
   const snapshot = readSnapshot(session)

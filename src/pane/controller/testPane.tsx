@@ -19,9 +19,9 @@ import { paneKeyOf } from '../editorMode'
 import { type NoteController, useNoteController } from '.'
 
 /*
-* For tests: a pane with a fake editor that follows the contract of the rich-text editor. Import it after `openPage`, so
-* that it belongs to that page.
-*/
+ * For tests: a pane with a fake editor that follows the contract of the rich-text editor. Import it after `openPage`,
+ * so that it belongs to that page.
+ */
 
 class TestEditor implements EditorHandle {
   private isPending = false

@@ -6,9 +6,9 @@ import { TestDocuments } from '@/offline/shared/testDocuments'
 import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer, untilPagesRest } from '@/offline/testBench'
 
 /*
-* Several users add words to a note's title while the connection, the server and the browser fail at random. In the end,
-* the title has each word once, in its author's order, and no user was asked to resolve a conflict.
-*/
+ * Several users add words to a note's title while the connection, the server and the browser fail at random. In the
+ * end, the title has each word once, in its author's order, and no user was asked to resolve a conflict.
+ */
 
 const title = 'Title'
 

@@ -4,9 +4,9 @@ import type { Note } from '@/api/records'
 import { closeAllPages, openPage, signIn, TestServer } from '@/offline/testBench'
 
 /*
-* Two notes side by side are edited while they swap panes, other notes are opened and the server fails at times. In the end,
-* every word is on the server.
-*/
+ * Two notes side by side are edited while they swap panes, other notes are opened and the server fails at times. In the
+ * end, every word is on the server.
+ */
 
 let server: TestServer
 

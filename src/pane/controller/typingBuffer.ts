@@ -5,9 +5,9 @@ import type { BufferedTyping } from './deliverBufferedTyping'
 import type { Caret, TitleCaret } from './readCaret'
 
 /*
-* Stores text on this device that is typed while the note's editor is being replaced. If the user leaves the note or the
-* page before the new editor is ready, the text is still added to the note.
-*/
+ * Stores text on this device that is typed while the note's editor is being replaced. If the user leaves the note or
+ * the page before the new editor is ready, the text is still added to the note.
+ */
 
 const shelf = openUnsentStore<BufferedTyping>('keys')
 /** Ids of records that this page is still waiting to insert into an editor. */

@@ -4,9 +4,9 @@ import { hasUnsentSharedText } from '@/offline'
 import type { NoteSession } from './state'
 
 /**
-* Connects a Markdown note to its shared real-time document while `isEnabled`. The code is loaded on first use, with
-* retries in case the server is unreachable.
-*/
+ * Connects a Markdown note to its shared real-time document while `isEnabled`. The code is loaded on first use, with
+ * retries in case the server is unreachable.
+ */
 export function useYjsProvider(session: NoteSession | null, isEnabled: boolean, isWritable: boolean): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: with another right, the server is asked anew
   useLayoutEffect(() => {

@@ -8,8 +8,8 @@ import type { NotePanelName } from '../openNotePanel'
 const NoteSplitDialog = lazyDialog(async () => (await import('./NoteSplitDialog')).NoteSplitDialog)
 
 /**
- * Stands outside the pane: a long note may become short enough for another editor, and the way back must outlive the
- * one before.
+ * Renders the split dialog outside the pane. A split may shorten a note so much that its pane is remounted, and the
+ * dialog with its undo button must stay open.
  */
 export function HeadingSplitHost() {
   const noteId = useAppValue((state) => state.activeNote?.id)

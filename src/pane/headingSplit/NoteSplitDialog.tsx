@@ -24,7 +24,7 @@ import './texts'
 
 const levels = [1, 2] as const
 
-/** Cuts the note on screen into several at its headings, and takes that back. */
+/** Splits the open note at its headings, and can undo that. */
 export function NoteSplitDialog({ session, onClose }: { session: NoteSession; onClose(): void }) {
   const { t } = useTranslation()
   const app = useAppActions()
@@ -75,7 +75,7 @@ export function NoteSplitDialog({ session, onClose }: { session: NoteSession; on
       preservePreamble: keepsPreamble,
       acknowledgeBlockLinkRisk: blockLinks > 0,
     }
-    // An answer may get lost: the same request again finds out what became of it.
+    // The operation id makes retries idempotent if a response was lost.
     const key = JSON.stringify(request)
     if (operation.current.key !== key) operation.current = { key, id: randomUuid() }
     try {
@@ -115,7 +115,7 @@ export function NoteSplitDialog({ session, onClose }: { session: NoteSession; on
       title={t('noteSplit.title')}
       description={!result && t(isRichText ? 'noteSplit.richTextHint' : 'noteSplit.markdownHint')}
       size="lg"
-      // What is typed before the new text arrives would go with the old one.
+      // Keep the dialog open: text typed before the new content arrives would be lost.
       dismissible={busy === null}
       initialFocus={body}
       footer={
@@ -190,7 +190,7 @@ export function NoteSplitDialog({ session, onClose }: { session: NoteSession; on
   )
 }
 
-/** The server's own text is what gets cut, so everything typed goes there first. */
+/** Saves everything typed and loads the server's text, which is what gets split. */
 function useLatestText(session: NoteSession) {
   const { t } = useTranslation()
   const [note, setNote] = useState<Note | null>(null)

@@ -6,7 +6,7 @@ import { openNotePanel } from '../openNotePanel'
 import { detectSplitLevel } from './splitLevel'
 import '../texts'
 
-/** For the note on screen: whether it can be cut is seen in its text. */
+/** Only for the open note, since the check needs its text. */
 export const splitByHeadings: NoteCommand = {
   id: 'split_by_headings',
   label: () => t('pane.splitDocument'),

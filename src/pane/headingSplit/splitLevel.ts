@@ -6,7 +6,7 @@ type SplitNote = Pick<Note, 'id' | 'version' | 'updatedAt' | 'contentFormat' | '
 const maxKept = 32
 const known = new Map<string, { fingerprint: string; level: SectionLevel | null }>()
 
-/** The level at which this note can be cut, or null. Menus ask whenever they are drawn, so the last answers are kept. */
+/** Returns the heading level to split this note at, or null. Cached, since menus call it on every render. */
 export function detectSplitLevel(note: SplitNote): SectionLevel | null {
   const fingerprint = splitLevelFingerprint(note)
   const last = known.get(note.id)

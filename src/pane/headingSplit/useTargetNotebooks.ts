@@ -7,10 +7,10 @@ import { useAppValue } from '@/shell/store'
 import type { SelectOption } from '@/ui/Select'
 import { buildSortedNotebookTree, notebooksOfWorkspace } from '../notebookTree'
 
-/** Any further, and names would leave the list. */
+/** Deeper indentation would push names out of the list. */
 const maxIndent = 12
 
-/** Where the new notes of a split may go: the notebooks of the note's space in which the user may write. */
+/** Notebooks for the new notes of a split: those of the note's workspace that the user can edit. */
 export function useTargetNotebooks(note: Pick<Note, 'workspaceId' | 'notebookId'>): SelectOption<string>[] {
   const own = useAppValue(({ notebooks }) => notebooks)
   const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)

@@ -27,9 +27,9 @@ import '../texts'
 interface VersionHistoryPanelProps {
   noteId: string
   noteTitle: string
-  /** Older texts can be looked at, and none takes the note's place. */
+  /** Why versions can be viewed but not restored. */
   fixedBy?: 'lock' | 'trash'
-  /** Brings everything typed to the server, or rejects. */
+  /** Saves everything typed to the server, or rejects. */
   beforeRestore(): Promise<void>
   onRestore(restored: Note): void
   onClose(): void
@@ -37,7 +37,7 @@ interface VersionHistoryPanelProps {
 
 interface Selected {
   version: NoteVersion
-  /** Absent while it loads. */
+  /** undefined while it is loading. */
   markdown?: string
 }
 
@@ -49,7 +49,7 @@ const kinds: Record<NoteVersion['changeType'], { label: 'Edit' | 'Restore' | 'Co
     guest_edit: { label: 'GuestEdit', tone: 'text-warning' },
   }
 
-/** What a note said before: to look at, bring back, or forget. */
+/** The previous versions of a note, which can be viewed, restored and deleted. */
 export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
   const { noteId, noteTitle, onClose } = props
   const { t } = useTranslation()
@@ -82,7 +82,7 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
       title={t('versions.title')}
       isTitleHidden
       size="xl"
-      // What is typed before the restored text arrives would go with the old one.
+      // Keep the dialog open: text typed before the restored content arrives would be lost.
       dismissible={!isRestoring}
       initialFocus={listRef}
       className="md:h-[744px]"
@@ -139,7 +139,7 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
   )
 }
 
-/** Asks in its own place, by a second press. */
+/** Deletes the history after a second click as confirmation. */
 function ClearButtons({ noteId, onCleared }: { noteId: string; onCleared(): void }) {
   const { t } = useTranslation()
   const [isAsking, setAsking] = useState(false)
@@ -218,7 +218,7 @@ function VersionList({ ref, list, selectedId, onSelect }: VersionListProps) {
       onKeyDown={moveByArrow}
       className={clsx(
         'p-1.5 outline-none',
-        // Without versions there is nothing to show beside it.
+        // Uses the full width if there are no versions.
         total === 0 ? 'flex-1' : 'shrink-0 border-line max-md:h-[262px] max-md:border-b md:w-[336px] md:border-r',
       )}
     >
@@ -243,7 +243,7 @@ function moveByArrow(event: KeyboardEvent<HTMLDivElement>): void {
   rows[Math.max(0, rows.indexOf(document.activeElement as HTMLElement) + step)]?.focus()
 }
 
-/** The end of a list that goes on. */
+/** Calls `run` when the end of the list is scrolled into view. */
 function WhenNear({ run }: { run(): void }) {
   const end = useRef<HTMLDivElement>(null)
   const runNow = useEffectEvent(run)
@@ -357,7 +357,7 @@ function RestoreButtons({
       onClose()
     } catch (error) {
       console.error('恢复版本失败:', error)
-      // What the server says is worth reading; what the network says is not.
+      // Show error messages of the server, but not those of the network.
       const reason = error instanceof ApiError && error.status ? ` ${error.message}` : ''
       toast.error(t('versionPanel.restoreFailed', { reason }))
       setRestoring(false)

@@ -9,7 +9,7 @@ export const versionHistory: NoteCommand = {
   id: 'version_history',
   label: () => t('editor.versionHistory'),
   icon: () => <History />,
-  // What was taken out of a note is not for its readers.
+  // Users with read access must not see deleted text.
   isOffered: ([note]) => note !== undefined && isWritableNote(note),
   run: (_, [note]) => note && openNotePanel(note.id, 'history'),
 }

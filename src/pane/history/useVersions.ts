@@ -5,7 +5,7 @@ import { latest } from '@/lib/latest'
 
 interface Versions {
   versions: NoteVersion[]
-  /** On the server, whether they are in the list yet or not. */
+  /** Number of versions on the server, including those not loaded yet. */
   total: number
   mayClear: boolean
   state: 'loading' | 'failed' | 'ready'
@@ -16,7 +16,7 @@ export type NoteVersions = ReturnType<typeof useVersions>
 const pageSize = 20
 const none: Versions = { versions: [], total: 0, mayClear: false, state: 'loading' }
 
-/** The versions of a note, newest first, one page after the other. */
+/** Loads the versions of a note page by page, newest first. */
 export function useVersions(noteId: string) {
   const [list, setList] = useState(none)
   const [ask] = useState(latest)
@@ -28,7 +28,7 @@ export function useVersions(noteId: string) {
       try {
         const page = await api.getNoteVersions(noteId, pageSize, known.versions.length)
         if (!isLatest()) return
-        // A version that began meanwhile has moved the others on.
+        // A version added since the last request shifts the pages, so skip duplicates.
         const more = page.versions.filter(({ id }) => !known.versions.some((version) => version.id === id))
         const { total, mayClear = true } = page
         setList({ versions: [...known.versions, ...more], total, mayClear, state: 'ready' })

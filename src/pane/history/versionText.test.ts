@@ -18,7 +18,7 @@ it.each([
   expect(getVersionPreviewText(version).trim()).toBe(shown)
 })
 
-it('says how long ago a version was, and after a week when', () => {
+it('shows the age of a version, and its date after a week', () => {
   setDateLanguage('en-US')
   const now = Date.parse('2024-05-09T08:00:00Z')
   const translate = ((key: string, options?: { n: number }) =>

@@ -6,10 +6,10 @@ import '../texts'
 
 const formatNames: Record<string, string> = { markdown: 'Markdown', 'tiptap-json': 'Rich Text', html: 'HTML' }
 
-/** The same words in every language. */
+/** Format names are not translated. */
 export const getContentFormatLabel = (format: string | undefined) => formatNames[format ?? ''] ?? 'Unknown'
 
-/** A version of any format as Markdown, or whatever can still be read of it. */
+/** Converts a version of any format to Markdown. Falls back to its plain text. */
 export function getVersionPreviewText({
   content = '',
   contentText = '',
@@ -26,7 +26,7 @@ export function getVersionPreviewText({
   }
 }
 
-/** How long ago it was, for a week; day and time after that. */
+/** The age of a version, or its date and time after a week. */
 export function formatVersionTime(createdAt: string, translate: TFunction, now?: number): string {
   const words = (age: Age, n?: number) => translate(`versions.${age}`, { n })
   return formatRelative(createdAt, words, 7, now) || formatRecentTime(createdAt)

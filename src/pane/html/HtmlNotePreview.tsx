@@ -21,7 +21,7 @@ type HtmlPreviewInputs = Pick<NoteEditorInputs, 'note' | 'onTagsChange' | 'onHea
   ref?: Ref<EditorHandle>
 }
 
-/** A clipped or cloned web page as it was stored. Nothing here ever writes. */
+/** Read-only view of a clipped or cloned web page. */
 export function HtmlNotePreview({ ref, ...inputs }: HtmlPreviewInputs) {
   const { note } = inputs
   useImperativeHandle(
@@ -37,7 +37,7 @@ export function HtmlNotePreview({ ref, ...inputs }: HtmlPreviewInputs) {
   return isFullHtmlDocument(note.content) ? <FullPage {...inputs} /> : <Clip {...inputs} />
 }
 
-/** 1:1, in a frame of its own that runs no scripts. */
+/** Shows a full page unchanged, in a sandboxed frame without scripts. */
 function FullPage({ note, onHeadingsChange, onEditorReady }: HtmlPreviewInputs) {
   const frame = useRef<HTMLIFrameElement>(null)
   const html = useMemo(
@@ -77,7 +77,7 @@ function Clip({ note, onTagsChange, onHeadingsChange, onEditorReady }: HtmlPrevi
     [note.content],
   )
 
-  // In a shadow root the clip's styles reach nothing but the clip.
+  // The shadow root keeps the clip's styles from affecting the application.
   useLayoutEffect(() => {
     if (!host.current) return
     const root = host.current.shadowRoot ?? host.current.attachShadow({ mode: 'open' })

@@ -14,11 +14,11 @@ it.each([
   ['<html lang="en">', true],
   ['<div><html>', false],
   ['text <html>', false],
-])('tells a whole page from a clip: %j', (content, expected) => {
+])('distinguishes full pages from clips: %j', (content, expected) => {
   expect(isFullHtmlDocument(content)).toBe(expected)
 })
 
-it('leaves nothing in a page that runs in a window of its own', () => {
+it('removes links from a page that would run scripts in a new window', () => {
   const page = parse(
     prepareHtmlFrameDocument(`<!doctype html><head><base href="https://site.example/blog/" target="_top">
       <meta http-equiv="refresh" content="0;url=https://elsewhere.example"><script>run()</script></head>
@@ -39,7 +39,7 @@ it('leaves nothing in a page that runs in a window of its own', () => {
   expect(link('foreign')?.getAttribute('src')).toBe('https://video.example/1')
 })
 
-it('keeps the looks of a clip, and none of its tricks', () => {
+it('keeps the styles of a clip and removes unsafe content', () => {
   const clip = '<style>p{color:red}</style><p data-x="1" style="margin:0" onclick="run()">a<img src="/a.png"></p>'
   const clean = sanitizeHtmlNoteFragment(
     `${clip}<form>b</form><iframe src="https://x.example"></iframe><script>c</script>`,
@@ -49,7 +49,7 @@ it('keeps the looks of a clip, and none of its tricks', () => {
   )
 })
 
-it('lists the headings of a page, each under a name of its own', () => {
+it('lists the headings of a page with unique ids', () => {
   const { body } = parse('<h1>Été  20</h1><h2> </h2><h2 id="own">été 20</h2><h3>***</h3><h2>中文 标题</h2>')
   expect(buildHtmlOutline(body).map(({ level, text, id, pos }) => `${pos} ${level} ${text} #${id}`)).toEqual([
     '0 1 Été 20 #ete-20',

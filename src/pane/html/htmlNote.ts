@@ -2,11 +2,11 @@ import { sanitize } from '@/content/sanitize'
 import { words } from '@/lib/words'
 
 /*
- * Web pages and clips as notes: what they are made of comes from outside. Whole pages are shown in a frame that runs no
- * scripts, clips in the note pane itself.
+ * Sanitizes untrusted HTML of saved web pages. Full pages are shown in a frame without scripts, clips in the note pane
+ * itself.
  */
 
-/** What a browser skips inside an address. */
+/** Characters that browsers ignore inside URLs. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these very characters
 const blanks = /[\u0000-\u0020]/g
 const script = /^(?:javascript|vbscript):/i
@@ -22,7 +22,7 @@ const fragmentProfile = {
     poster preload datetime open loading decoding
   `),
   ALLOW_DATA_ATTR: true,
-  // Or styles at the very start are lost.
+  // Otherwise styles at the very start are lost.
   FORCE_BODY: true,
 }
 
@@ -39,7 +39,7 @@ export function isFullHtmlDocument(content: string): boolean {
 
 export function rewriteHtmlImageSources(html: string, address: (source: string) => string, isFull: boolean): string {
   if (!html) return ''
-  // Styles at the start of a clip would go to the head, and get lost.
+  // Without a body tag, styles at the start of a clip would be parsed into the head and lost.
   const page = parse(isFull ? html : `<body>${html}`)
   for (const image of page.querySelectorAll('img[src]')) {
     const source = image.getAttribute('src')
@@ -57,8 +57,8 @@ const parse = (html: string) => new DOMParser().parseFromString(html, 'text/html
 export const sanitizeHtmlNoteFragment = (html: string) => sanitize(html, fragmentProfile)
 
 /**
- * A whole page, ready for a frame that runs no scripts. What opens outside the frame, in a window of its own, isn't held
- * by it: so nothing may be left that would run there with the reader's rights.
+ * Prepares a full page for a frame without scripts. Links open in new windows, where the sandbox doesn't apply, so URLs
+ * that would run scripts with the user's session are removed.
  */
 export function prepareHtmlFrameDocument(html: string): string {
   const page = parse(html)
@@ -87,7 +87,7 @@ function clean(root: Document | DocumentFragment, base: string): void {
   }
 }
 
-/** The frame stays with its page: a link leads to a place in it, or to a window of its own. */
+/** Links either scroll within the page or open a new window. */
 function cleanLink(link: Element, base: string): void {
   const name = link.hasAttribute('href') ? 'href' : 'xlink:href'
   const address = link.getAttribute(name)?.trim()
@@ -102,7 +102,7 @@ function cleanLink(link: Element, base: string): void {
   link.setAttribute('rel', 'noopener noreferrer')
 }
 
-/** A page within the page. One of our own server would bring back what was taken out here. */
+/** Sanitizes an embedded page. Removes frames from our own server, which could load unsafe content again. */
 function cleanFrame(frame: Element, base: string): void {
   const inner = frame.getAttribute('srcdoc')
   if (inner !== null) frame.setAttribute('srcdoc', prepareHtmlFrameDocument(inner))

@@ -1,10 +1,10 @@
 import type { DocumentHeading } from '@/editor/saveContract'
 
-/* `pos` counts the headings: the outline hands it back to go there. */
+/* `pos` is the index of the heading; the outline passes it back to scroll there. */
 
 type Root = ParentNode | null | undefined
 
-/** Gives headings without an anchor theirs, too. */
+/** Lists the headings, and adds an id to those without one. */
 export function buildHtmlOutline(root: Root): DocumentHeading[] {
   const uses = new Map<string, number>()
   return listHeadings(root).map((element, pos) => {
@@ -13,7 +13,7 @@ export function buildHtmlOutline(root: Root): DocumentHeading[] {
     const count = (uses.get(base) ?? 0) + 1
     uses.set(base, count)
     const id = count === 1 ? base : `${base}-${count}`
-    // The page's own links lead to the anchors that it has.
+    // Existing ids are kept, since links in the page may use them.
     element.id ||= id
     element.classList.add('scroll-mt-24')
     return { id, level: Number(element.localName.slice(1)), text, pos }
@@ -36,7 +36,7 @@ function listHeadings(root: Root): HTMLElement[] {
   return headings.filter(({ textContent }) => textContent?.trim())
 }
 
-/** false: there is no such heading. */
+/** Returns false if there is no such heading. */
 export function scrollToHtmlHeading(root: Root, index: number): boolean {
   const heading = listHeadings(root)[index]
   heading?.scrollIntoView({ behavior: 'smooth', block: 'start' })

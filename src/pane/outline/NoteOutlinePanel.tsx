@@ -33,7 +33,7 @@ export function NoteOutlinePanel({
       style={{ width }}
       className={clsx(
         'relative flex max-w-full shrink-0 flex-col border-line border-l bg-surface max-md:hidden',
-        // Beside a narrow text there is no room: it lies over the text then.
+        // In a narrow pane, the outline covers the text.
         '@max-[560px]:absolute @max-[560px]:inset-y-0 @max-[560px]:right-0 @max-[560px]:z-20 @max-[560px]:shadow-floating',
       )}
     >
@@ -60,7 +60,7 @@ export function NoteOutlinePanel({
 
 interface OutlineEntriesProps {
   headings: readonly DocumentHeading[]
-  /** Pixels for each level, and before the first. */
+  /** Pixels per level, also before the first one. */
   indent: number
   onSelect(pos: number): void
 }

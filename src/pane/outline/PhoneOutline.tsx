@@ -29,7 +29,7 @@ export function PhoneOutline({ open, headings, onSelect, onClose }: PhoneOutline
         <Radix.Content
           asChild
           aria-describedby={undefined}
-          // The focus would scroll the note back to where the caret was.
+          // Restoring the focus would scroll the note back to the caret.
           onCloseAutoFocus={(event) => event.preventDefault()}
         >
           <div className="animate-slide-in-right fixed inset-0 z-dialog flex flex-col bg-bg pt-(--safe-area-top,0px) pb-(--safe-area-bottom,0px)">

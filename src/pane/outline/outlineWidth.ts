@@ -6,7 +6,7 @@ const minWidth = 200
 const maxWidth = 480
 export const defaultOutlineWidth = 224
 
-/** The stored width; one that can't have come from here counts as none. */
+/** Returns the stored width, or the default if it is missing or out of range. */
 export function readOutlineWidth(): number {
   const width = Number(readLocalStorage(storageKey) || Number.NaN)
   return width >= minWidth && width <= maxWidth ? width : defaultOutlineWidth

@@ -68,7 +68,7 @@ function PresenceAvatar({ user, size = 24 }: { user: PresenceUser; size?: number
   )
 }
 
-/** Of several windows the one that somebody writes in counts. */
+/** Keeps one entry for each user, preferring a window in which they are typing. */
 function onePerPerson(users: readonly PresenceUser[]): PresenceUser[] {
   const people = new Map<string, PresenceUser>()
   for (const user of users) {

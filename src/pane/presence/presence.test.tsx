@@ -15,7 +15,7 @@ const user = (name: string, fields: Partial<PresenceUser> = {}): PresenceUser =>
   ...fields,
 })
 
-it('shows everybody else once, and those who write first', () => {
+it('shows each other user once, those who are typing first', () => {
   localStorage.setItem('sorna-self-userid', 'me')
   const { result } = renderHook(() => useNotePresence('n'))
   const users = [
@@ -40,7 +40,7 @@ it('shows everybody else once, and those who write first', () => {
   expect(result.current.users).toEqual([])
 })
 
-it('says that nobody can be seen only while the line is down', () => {
+it('reports missing presence data only while disconnected', () => {
   const { container, rerender } = render(<PresenceAvatars users={[]} isConnected />)
   expect(container.textContent).toBe('')
   rerender(<PresenceAvatars users={[]} isConnected={false} />)

@@ -2,17 +2,17 @@ import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from '
 import { type PresenceUser, realtimeClient } from '@/api/realtime'
 
 export interface NotePresence {
-  /** The others who have the note open, those who write in it first. */
+  /** Other users who have the note open, those who are typing first. */
   users: readonly PresenceUser[]
   isConnected: boolean
-  /** Somebody has changed the note here. */
+  /** Call when the user edits the note. */
   showEditing(): void
 }
 
-/** Whoever rests for so long is no longer writing. */
+/** After this pause in ms, a user no longer counts as typing. */
 const editingDelay = 1500
 
-/** Tells the others that the note is open here, and who else has it open. */
+/** Announces that the user has the note open, and returns who else has. */
 export function useNotePresence(noteId: string): NotePresence {
   const [users, setUsers] = useState<readonly PresenceUser[]>([])
   const isConnected = useSyncExternalStore(subscribeToLine, () => realtimeClient.isOpen())
@@ -57,7 +57,7 @@ function subscribeToLine(listener: () => void): () => void {
   }
 }
 
-/** Other windows and devices of the same person are nobody else. */
+/** Leaves out other windows and devices of the same user. */
 function othersOf(users: readonly PresenceUser[]): PresenceUser[] {
   const self = realtimeClient.getSelfUserId()
   const connection = realtimeClient.getConnectionId()

@@ -26,7 +26,7 @@ interface KnowledgeRelationsPanelProps {
 
 const maxBacklinks = 200
 
-/** How a note is linked with others: who links to it, and a drawing of what lies around it. */
+/** The relations of a note: its backlinks and a graph of linked notes. */
 export function KnowledgeRelationsPanel({ noteId, noteTitle, onClose }: KnowledgeRelationsPanelProps) {
   const { t } = useTranslation()
   const [tab, setTab] = useState<'links' | 'graph'>('links')

@@ -19,7 +19,7 @@ interface RelationsGraphProps {
   onOpen(href: string): void
 }
 
-/** The notes around one note, or all of them, and the links between them. */
+/** A graph of the notes linked with one note, or of all notes. */
 export function RelationsGraph({ noteId, onOpen }: RelationsGraphProps) {
   const { t } = useTranslation()
   const [scope, setScope] = useState<'local' | 'global'>('local')
@@ -73,7 +73,7 @@ export function RelationsGraph({ noteId, onOpen }: RelationsGraphProps) {
   )
 }
 
-/** null: on its way. */
+/** The graph is null while it is loading. */
 function useGraph(noteId: string | undefined) {
   const [graph, setGraph] = useState<KnowledgeGraph | null>(null)
   const [hasFailed, setFailed] = useState(false)

@@ -12,7 +12,7 @@ it('groups backlinks by the note they come from', () => {
   ])
 })
 
-it('shows the ends of one kind of link, and the open note always', () => {
+it('filters the graph by link type and always keeps the open note', () => {
   const nodes = ['open', 'a', 'b'].map((id) => ({ id, title: id }))
   const edges = [
     { sourceNoteId: 'a', targetNoteId: 'b', linkType: 'block' as const },
@@ -27,7 +27,7 @@ it('shows the ends of one kind of link, and the open note always', () => {
   ])
 })
 
-it('puts the first node at the top of a circle, and a crowd into several', () => {
+it('places the first node at the top of a circle, and many nodes in several circles', () => {
   const nodes = (count: number) => Array.from({ length: count }, (_, index) => ({ id: String(index), title: '' }))
   expect(layOutGraph(nodes(1))).toMatchObject({ width: 420, height: 380 })
   expect(layOutGraph(nodes(1)).places.get('0')).toEqual({ x: 210, y: 55 })

@@ -9,10 +9,10 @@ export interface BacklinkGroup {
 
 export type GraphLinkType = 'all' | 'note' | 'block'
 
-/** More would lie on one another. */
+/** More nodes would overlap. */
 const maxInCircle = 16
 
-/** One group for each linking note, in the order of their first links. */
+/** Groups backlinks by the linking note, in the order of their first links. */
 export function groupBacklinks(backlinks: readonly NoteBacklink[]): BacklinkGroup[] {
   const groups = new Map<string, BacklinkGroup>()
   for (const backlink of backlinks) {
@@ -24,7 +24,7 @@ export function groupBacklinks(backlinks: readonly NoteBacklink[]): BacklinkGrou
   return [...groups.values()]
 }
 
-/** The open note stays in sight without any link. */
+/** Keeps links of this type and the notes they connect. The open note is always included. */
 export function filterGraph({ nodes, edges }: KnowledgeGraph, linkType: GraphLinkType, noteId: string): KnowledgeGraph {
   const shownEdges = linkType === 'all' ? edges : edges.filter((edge) => edge.linkType === linkType)
   const ends = new Set(shownEdges.flatMap((edge) => [edge.sourceNoteId, edge.targetNoteId]))
@@ -37,7 +37,7 @@ interface GraphLayout {
   places: ReadonlyMap<string, { x: number; y: number }>
 }
 
-/** One circle, the first node at its top. Where there are more than it has room for, wider ones lie around it. */
+/** Places the nodes in a circle, starting at the top. Further nodes go into larger circles around it. */
 export function layOutGraph(nodes: KnowledgeGraph['nodes']): GraphLayout {
   const circles: KnowledgeGraph['nodes'][] = []
   for (let from = 0; from < nodes.length; ) {

@@ -4,7 +4,7 @@ import { api } from '@/api'
 /** More are shown as "99+". */
 const maxCounted = 100
 
-/** How many links lead to the open note; null until that is known. */
+/** Number of links to the open note; null while it is loading. */
 export function useBacklinkCount(noteId: string): number | null {
   const [count, setCount] = useState<number | null>(null)
   useEffect(() => {

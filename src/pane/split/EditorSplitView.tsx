@@ -10,7 +10,7 @@ import { readSplitRatio, writeSplitRatio } from './splitRatio'
 export const SecondPane = lazyComponent(async () => (await import('./SecondPane')).SecondPane)
 const Tabs = lazyComponent(async () => (await import('../tabs/NoteTabsBar')).NoteTabsBar, { Waiting: () => null })
 
-/** The editor column: the open note, and another one beside or below it. Each stays as it is when the other comes or goes. */
+/** The editor column with one or two notes. Opening or closing the second pane doesn't remount the first. */
 export function EditorSplitView() {
   const split = useAppValue(({ editorSplit }) => editorSplit)
   const { prefs } = useUserPreferences()

@@ -9,13 +9,13 @@ import { getEditorKind, isHtmlNote } from '../editorMode'
 import { HtmlPreview, RichTextEditor } from '../editors'
 import { NoteSkeleton } from '../NoteSkeleton'
 
-/** The source alone: what the main editor saves is none of its business. */
+/** The Markdown editor without collaboration, since the mirror never saves. */
 const MarkdownView = lazyComponent(
   async () => (await import('@/markdown/large/MarkdownEditorOfSize')).MarkdownEditorOfSize,
   { Waiting: NoteSkeleton },
 )
 
-/** The open note once more, to read another part of it. It follows the main editor and takes no keys. */
+/** A second, read-only view of the open note that follows the main editor. */
 export function MirrorPane({ note }: { note: Note }) {
   const shown = useMirroredNote(note)
   const openNote = useOpenNote()
@@ -29,7 +29,7 @@ export function MirrorPane({ note }: { note: Note }) {
 
 const keepNothing = () => {}
 
-/** Markdown reaches the store only once it is saved; the editor tells of it sooner. */
+/** Follows the editor's updates, since Markdown reaches the store only after a save. */
 function useMirroredNote(note: Note): Note {
   const [shown, setShown] = useState(note)
   const isMarkdown = getEditorKind(note) === 'markdown'

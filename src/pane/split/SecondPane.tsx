@@ -2,7 +2,7 @@ import type { EditorSplitState } from '@/shell/store'
 import { SecondaryEditorPane } from './SecondaryEditorPane'
 import { SplitSeparator, type SplitSeparatorProps } from './SplitSeparator'
 
-/** The second note and the edge before it. They arrive together, so that an edge that can't be loaded covers no note. */
+/** The second note and the separator. Loaded together, so that the separator never appears without the note. */
 export function SecondPane({ split, ...separator }: SplitSeparatorProps & { split: EditorSplitState }) {
   return (
     <>

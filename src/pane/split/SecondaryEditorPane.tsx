@@ -21,7 +21,7 @@ import '../texts'
 const quietGround = { '--color-bg': 'var(--color-surface)' } as CSSProperties
 const untold: SideState = { isSaving: false, isClosed: false, isOpenLocked: false, unlockHere() {} }
 
-/** The second note. When both panes hold the same one, it mirrors the first. */
+/** The second note. If both panes show the same note, this one mirrors the first. */
 export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
   const { t } = useTranslation()
   const { noteId, direction, note } = split
@@ -34,7 +34,7 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
   const [tools, setTools] = useState<HTMLElement | null>(null)
   const promote = usePromotion()
 
-  // Another note, or another direction, begins as one to write in.
+  // A new note or direction resets the read-only switch.
   const [reference, setReference] = useState({ of: '', isOn: false })
   const choice = `${direction}:${noteId}`
   const isReference = reference.isOn && reference.of === choice
@@ -126,7 +126,7 @@ function HideListButton() {
   )
 }
 
-/** The notes change places at once: whoever had to wait would go on typing in an editor that is about to go. */
+/** Swaps the notes without waiting for saves: otherwise the user could type in an editor about to be unmounted. */
 function usePromotion(): () => void {
   const { app, getState, loader, hasTabs } = useNoteContext()
   return () => {

@@ -10,10 +10,10 @@ import { NoteNotice } from '../NoteNotice'
 import { useNoteActions } from '../noteActions'
 import '../texts'
 
-/** What the pane's header has to know of the note below it. */
+/** The note's state for the header of the pane. */
 export interface SideState {
   isSaving: boolean
-  /** By a lock, the trash or the reader's rights, whatever the header's switch says. */
+  /** Read-only because of a lock, the trash or missing permissions, regardless of the header's switch. */
   isClosed: boolean
   isOpenLocked: boolean
   unlockHere(): void
@@ -21,12 +21,12 @@ export interface SideState {
 
 interface SidePaneProps {
   isReference: boolean
-  /** The header's room for what only this note needs. */
+  /** Element in the header for buttons of this note. */
   tools: HTMLElement | null
   onChange(state: SideState): void
 }
 
-/** A note beside the open one, written in and saved like that. */
+/** An editable note beside the main editor. */
 export function SidePane({ isReference, tools, onChange }: SidePaneProps) {
   const { t } = useTranslation()
   const controller = useNoteController(sidePlace)

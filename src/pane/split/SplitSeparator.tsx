@@ -7,17 +7,17 @@ import '../texts'
 
 export interface SplitSeparatorProps {
   direction: EditorSplitState['direction']
-  /** What the two panes share. */
+  /** The element that contains both panes. */
   area: RefObject<HTMLElement | null>
   ratio: number
-  /** Many times while it is dragged: only the screen follows. */
+  /** Called continuously while dragging. Update the layout, but don't store the ratio. */
   onPreview(ratio: number): void
   onChange(ratio: number): void
 }
 
 const keyStep = 0.02
 
-/** The edge between the panes: drag it, move it with the arrow keys, or double-click for equal shares. */
+/** The separator between the panes. Drag it or use the arrow keys; a double click makes both panes equal. */
 export function SplitSeparator({ direction, area, ratio, onPreview, onChange }: SplitSeparatorProps) {
   const { t } = useTranslation()
   const isDown = direction === 'down'

@@ -2,7 +2,7 @@ import { clamp } from '@/lib/clamp'
 import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import type { EditorSplitState } from '@/shell/store'
 
-/* The main editor's share of the room, stored for each direction. */
+/* The main editor's share of the space, stored for each split direction. */
 
 export const minRatio = 0.2
 export const maxRatio = 0.8
@@ -18,7 +18,7 @@ export function readSplitRatio(direction: Direction): number {
 
 const keyOf = (direction: Direction) => `sorna.editorSplit.ratio.${direction}`
 
-/** Gives the ratio as stored. */
+/** Stores the ratio within its limits and returns it. */
 export function writeSplitRatio(direction: Direction, ratio: number): number {
   const clamped = clampSplitRatio(ratio)
   writeLocalStorage(keyOf(direction), String(clamped))

@@ -16,7 +16,7 @@ import {
   sidePlace,
 } from '@/shell/store'
 
-/** Loads the split's note into its place, unless it came there from the main editor. */
+/** Loads the note of the second pane, unless it was moved there from the main editor. */
 export function useSideNote(noteId: string, isMirror: boolean): { state: NoteLoadingState; retry(): void } {
   const context = useNoteContext()
   const [state, setState] = useState(createInitialNoteLoadingState)
@@ -47,13 +47,13 @@ export function useSideNote(noteId: string, isMirror: boolean): { state: NoteLoa
   return { state, retry: () => void loads.retry() }
 }
 
-/** What tabs and lists say of a note before it is there. */
+/** Finds a note in the tabs or the list, to show its title while it is loading. */
 export function findKnownNote({ openNoteTabs, notes }: AppState, noteId: string): NoteTab | NoteListItem | undefined {
   const isWanted = ({ id }: { id: string }) => id === noteId
   return openNoteTabs.find(isWanted) ?? notes.find(isWanted)
 }
 
-/** The pane's own state of loading goes through the same steps as the main editor's. */
+/** Applies loading progress to the state of this pane, like the store does for the main editor. */
 function sinkOf(setState: (change: (state: NoteLoadingState) => NoteLoadingState) => void): NoteLoadSink {
   function change(requestId: number, fields: Partial<NoteLoadingState>): void {
     setState((state) => (state.requestId === requestId ? { ...state, ...fields } : state))

@@ -12,7 +12,7 @@ import { ScrollArea } from '@/ui/ScrollArea'
 import type { NoteTabs } from './useNoteTabs'
 import '../texts'
 
-/** A new note in a tab of its own. Without a notebook at hand, the menu goes on to ask for one. */
+/** Creates a note in a new tab. If no notebook is selected, the menu asks for one. */
 export function NewTabButton({ actions }: { actions: NoteTabs }) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)

@@ -119,7 +119,7 @@ function useTabMenu(tabs: readonly NoteTab[], actions: NoteTabs) {
     if (isGone) closeMenu()
   }, [isGone, closeMenu])
 
-  // A browser keeps these keys for its own tabs.
+  // Browsers reserve this shortcut for their own tabs.
   const closeKeys = detectShortcutSurface() === 'desktop' ? formatKeyCombo(['Mod', 'W']) : undefined
   const entry = (id: TextIn<'editorTabs'>): ContextMenuItem => ({ id, label: t(`editorTabs.${id}`) })
   const line = (id: string): ContextMenuItem => ({ id, label: '', separator: true })
@@ -210,7 +210,7 @@ function useTabDrag(actions: NoteTabs, closeMenu: () => void) {
   }
 }
 
-/** Ctrl+W or Cmd+W, where the window lets the page have it. */
+/** Closes the active tab with Ctrl+W or Cmd+W, if the page receives these keys. */
 function useCloseKey(close: (id: string) => void): void {
   const getState = useAppSnapshot()
   const answer = useCallback(

@@ -15,7 +15,7 @@ interface TabSwitcherProps {
   actions: NoteTabs
 }
 
-/** All open tabs below each other, for when the strip is too short. */
+/** A menu with all open tabs, for when the tab bar is too narrow. */
 export function TabSwitcher({ tabs, activeId, actions }: TabSwitcherProps) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)

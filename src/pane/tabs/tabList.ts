@@ -2,7 +2,7 @@ import type { Notebook } from '@/api/records'
 import type { NoteTab } from '@/shell/store'
 import { getNotebookPathNames } from '../notebookTree'
 
-/* What the strip does with its list of tabs. */
+/* Functions for the list of open tabs. */
 
 export interface DropMark {
   tabId: string
@@ -11,7 +11,7 @@ export interface DropMark {
 
 export type TabText = 'copyWikiLink' | 'copyMarkdownLink' | 'copyTitle' | 'copyNoteId' | 'copyReadablePath'
 
-/** The tab that takes over when this one closes: the next, else the one before. */
+/** The tab to activate when this one is closed: the next, or else the previous one. */
 export function findNeighborTab(tabs: readonly NoteTab[], id: string): NoteTab | undefined {
   const index = tabs.findIndex((tab) => tab.id === id)
   return index === -1 ? undefined : (tabs[index + 1] ?? tabs[index - 1])
@@ -22,7 +22,7 @@ export function keepTabsBeside(tabs: readonly NoteTab[], id: string, side: 'left
   return side === 'left' ? tabs.slice(0, index + 1) : tabs.slice(index)
 }
 
-/** null: nothing moves. */
+/** Returns the reordered tabs, or null if nothing changes. */
 export function moveTab(tabs: readonly NoteTab[], id: string, mark: DropMark): NoteTab[] | null {
   const moved = tabs.find((tab) => tab.id === id)
   const rest = tabs.filter((tab) => tab !== moved)
@@ -48,7 +48,7 @@ export function textOfTab(kind: TabText, tab: NoteTab, untitled: string, noteboo
   }
 }
 
-/** Text that reads the same inside the brackets of a Markdown link. */
+/** Escapes text for the brackets of a Markdown link. */
 const escapeMarkdownLinkText = (text: string) => text.replace(/\r\n|\n/g, ' ').replaceAll(']', '\\]')
 
 function buildNoteWikiLink(note: { id: string; title: string }, untitled: string): string {

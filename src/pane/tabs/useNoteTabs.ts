@@ -15,7 +15,7 @@ import '../texts'
 
 export type NoteTabs = ReturnType<typeof useNoteTabs>
 
-/** What people do with the open tabs. `isCreating`: a new note is on its way. */
+/** Actions for the open tabs. `isCreating`: a new note is being created. */
 export function useNoteTabs() {
   const app = useAppActions()
   const getState = useAppSnapshot()
@@ -31,7 +31,7 @@ export function useNoteTabs() {
       if (getState().noteLoadingState.pendingNoteId) cancelNoteLoad()
       closeNote(context)
     }
-    /** Of several tabs some stay; one of them takes the place of an open note that goes. */
+    /** Closes all tabs except `kept`. If the active one is closed, `heir` is opened. */
     const keepOnly = (kept: NoteTab[], heir: NoteTab) => {
       app.setNoteTabs(kept)
       if (!kept.some(({ id }) => id === activeId())) openTab(heir)
@@ -80,7 +80,7 @@ export function useNoteTabs() {
         else toast.error(t('editorTabs.copyFailed'))
       },
       create,
-      /** Answers "ask" when only the user can say where the note goes. */
+      /** Returns "ask" if the user has to select a notebook first. */
       createHere: (contentFormat: ContentFormat): 'ask' | 'done' => {
         const { activeNote, selectedNotebookId } = getState()
         const open = listNotebooksForNew(getState())

@@ -3,7 +3,7 @@ import { t } from '@/i18n'
 import { useOpenNote } from '@/notes/commands/openNote'
 import type { NoteTab } from '@/shell/store'
 
-/** Opens the note of a tab. Always the same function. */
+/** Opens the note of a tab. The function keeps its identity between renders. */
 export function useOpenTab(): (tab: NoteTab, options?: { hasLeft?: boolean }) => void {
   const openNote = useOpenNote()
   return useCallback(
