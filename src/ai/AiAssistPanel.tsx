@@ -47,25 +47,25 @@ import { useAssistance } from './useAssistance'
 import './texts'
 
 interface AiAssistPanelProps {
-  /** What the actions work on; while empty, they are about the whole note, and "continue" goes on from the caret. */
+  /** The text for the actions. If empty, they use the whole note, and "continue" uses the text before the caret. */
   selectedText: string
   /** The whole note. */
   fullText: string
-  /** false: the answer can only stand behind the selection. */
+  /** `false` if the answer can only be inserted after the selection. */
   isReplaceable?: boolean
-  /** From the note's beginning to the caret. */
+  /** Returns the text from the beginning of the note to the caret. */
   textBefore(): string
-  /** The text as people read it, where models read it in another way. */
+  /** Converts text for the model to text for the user. */
   readable?(text: string): string
   onInsert(text: string): void
   onReplace(text: string): void
   onClose(): void
-  /** In pixels of the window; without it, the panel stands in the middle. */
+  /** Position in pixels of the window. By default, the panel is centered. */
   position?: { top: number; left: number }
 }
 
 interface FrameHandle {
-  /** A press in a question that the panel asks is none outside of it. */
+  /** Prevents the panel from closing when the user clicks in a dialog that it has opened. */
   stayDuring<T>(question: () => Promise<T>): Promise<T>
 }
 
@@ -86,7 +86,7 @@ const assistActions: readonly { id: AssistAction; labelKey: TextKey; icon: Lucid
 
 const highlight = 'sorna-ai-selection'
 
-/** Writes something about the selected words. Nothing changes in the note until the user takes the answer over. */
+/** The writing assistant. The note isn't changed until the user accepts the answer. */
 export function AiAssistPanel({
   selectedText,
   fullText,
@@ -214,7 +214,7 @@ export function AiAssistPanel({
 
 const asItStands = (text: string) => text
 
-/** Models leave out the blanks and line breaks around a text, which part it from its neighbours. */
+/** Restores the whitespace around the selected text, which models omit. */
 function withEdgesOf(selected: string, answer: string): string {
   const [, start = '', end = ''] = /^(\s*)[\s\S]*?(\s*)$/.exec(selected) ?? []
   return start + answer.trim() + end
@@ -223,7 +223,7 @@ function withEdgesOf(selected: string, answer: string): string {
 function Answer({ text, loading }: { text: string; loading: boolean }) {
   const { t } = useTranslation()
   const end = useRef<HTMLDivElement>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the latest words stay in sight
+  // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls to the latest text
   useLayoutEffect(() => {
     const area = end.current
     if (area && loading) area.scrollTop = area.scrollHeight
@@ -269,7 +269,7 @@ interface FrameProps {
   children: ReactNode
 }
 
-/** Right below the selected words; on phones, a sheet at the lower edge. */
+/** Places the panel below the selection, or at the bottom of the screen on phones. */
 function Frame({ ref, title, position, onClose, children }: FrameProps) {
   const { t } = useTranslation()
   const panel = useRef<HTMLDivElement>(null)
@@ -328,7 +328,7 @@ function Frame({ ref, title, position, onClose, children }: FrameProps) {
   )
 }
 
-/** The selected words stay marked when a field of the panel has taken the selection, so that all see what it is about. */
+/** Keeps the selected text highlighted while a field of the panel has the focus. */
 function useMarkedSelection(): void {
   useLayoutEffect(() => {
     const selection = getSelection()

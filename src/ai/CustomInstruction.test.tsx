@@ -23,7 +23,7 @@ const text = () => screen.getByLabelText(/^Enter your instruction/) as HTMLTextA
 const type = (value: string) => fireEvent.change(text(), { target: { value } })
 const save = (name: string) => act(async () => fireEvent.click(screen.getByRole('button', { name })))
 
-it('goes on from what others have made of an instruction, and never under somebody who types', async () => {
+it('shows changes of an instruction by other devices, but not while the user is typing', async () => {
   const update = vi.spyOn(api.aiPrompts, 'update')
   update.mockResolvedValueOnce({ ...letter, prompt: 'Write a kind letter in French' })
   type('Write a kind letter')
@@ -47,7 +47,7 @@ it('goes on from what others have made of an instruction, and never under somebo
   )
 })
 
-it('says that an instruction is gone, and keeps what is written as a new one', async () => {
+it('reports a deleted instruction, and keeps its text as a new one', async () => {
   vi.spyOn(api.aiPrompts, 'update').mockRejectedValue(new ApiError('gone', { status: 404 }))
   const create = vi.spyOn(api.aiPrompts, 'create').mockResolvedValue({ ...letter, id: 'i2' })
   type('Write a kind letter')
@@ -57,7 +57,7 @@ it('says that an instruction is gone, and keeps what is written as a new one', a
   expect(create).toHaveBeenCalledWith({ name: 'Letter', prompt: 'Write a kind letter' })
 })
 
-it('what somebody was writing waits while they look at a saved instruction', async () => {
+it('keeps unsaved text while a saved instruction is shown', async () => {
   type('A letter that took me five minutes')
   fireEvent.click(screen.getByRole('button', { name: 'Letter' }))
   expect(text().value).toBe('Write a letter')

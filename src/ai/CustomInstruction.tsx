@@ -20,30 +20,30 @@ import './texts'
 
 type InstructionText = Pick<AiPrompt, 'name' | 'prompt'>
 
-/** The two fields, and what they grew from. */
+/** The two fields and their original values. */
 interface Written extends InstructionText {
-  /** null: a new one. */
+  /** `null` for a new one. */
   id: string | null
   base: InstructionText
 }
 
 interface CustomInstructionProps {
-  /** `forget` once it is answered: until then, it waits here. */
+  /** Sends an instruction. `forget` has to be called after the answer; until then, the text is kept. */
   onSend(instruction: string, forget: () => void): void
   onCancel(): void
-  /** Runs a question over the panel. */
+  /** Shows a dialog above the panel. */
   asking<T>(question: () => Promise<T>): Promise<T>
 }
 
 const newInstruction: Written = { id: null, name: '', prompt: '', base: { name: '', prompt: '' } }
 
-/** An instruction of one's own, which can be kept for the next time. */
+/** A custom instruction, which can be saved. */
 export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructionProps) {
   const { t } = useTranslation()
   const [saved, setSaved] = useState<readonly AiPrompt[]>([])
   const [shown, setShown] = useState(newInstruction)
   const [typed, keep] = usePersistedDraft<Written>('ai-instructions')
-  /** What somebody was writing when they looked at a saved one. */
+  /** Unsaved texts kept while a saved instruction is shown. */
   const [kept, keepAside] = usePersistedDraft<readonly Written[]>('ai-instructions-aside')
   const aside = kept ?? []
   const written = typed ?? shown
@@ -57,13 +57,13 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
     keep(null)
     onCancel()
   }
-  // Escape only leaves: what is written waits.
+  // Escape closes the field but keeps its text.
   const layer = useFieldLayer(true, onCancel)
   const isBlank = !instruction.trim()
 
   useEffect(() => {
     box.current?.focus()
-    // Without them, a new instruction can still be written.
+    // Errors are ignored, because a new instruction can still be written.
     api.aiPrompts.list().then(
       ({ items }) => setSaved(items),
       () => {},
@@ -82,7 +82,7 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
     box.current?.focus()
   }
 
-  /** Along with what is typed now. */
+  /** Keeps the given texts and the current one. */
   const putAside = (others: readonly Written[]) => {
     const all = typed?.prompt.trim() && typed.prompt !== typed.base.prompt ? [...others, typed] : others
     keepAside(all.length > 0 ? all : null)
@@ -96,7 +96,7 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
 
   const send = () => {
     if (isBlank) return
-    // The count of uses is a help, no more.
+    // Errors are ignored, because the number of uses only affects the order.
     if (selectedId) api.aiPrompts.touch(selectedId).catch(() => {})
     onSend(instruction.trim(), () => keep(null))
   }
@@ -110,7 +110,7 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
         ? await api.aiPrompts.update(selectedId, text, written.base, writer)
         : await api.aiPrompts.create(text)
       setSaved((before) => [stored, ...before.filter(({ id }) => id !== stored.id)])
-      // Others may have written in it, too; but not under somebody who types on.
+      // Shows changes by other devices unless the user has continued typing.
       if (latest.current.name === name && latest.current.prompt === instruction) show(stored)
       else keep({ ...latest.current, id: stored.id, base: text })
       showStatus({ kind: 'success', text: t(selectedId ? 'ai.customUpdateSuccess' : 'ai.customSaveSuccess') }, 2000)

@@ -1,4 +1,4 @@
 import { lazyDialog } from '@/ui/lazyComponent'
 
-/** For both editors. The panel opens as soon as its code is there. */
+/** Loads the panel on demand, for both editors. */
 export const LazyAiAssistPanel = lazyDialog(async () => (await import('./AiAssistPanel')).AiAssistPanel)

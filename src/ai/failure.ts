@@ -1,13 +1,13 @@
 import { t } from '@/i18n'
 import './texts'
 
-/** What the server says. A broken line has only the browser's words for it. */
+/** The error message for users. For connection errors, it replaces the technical message of the browser. */
 export function aiFailureText(error: unknown, fallback = t('ai.requestFailed')): string {
   if (error instanceof TypeError) return t('aiFailure.noServer')
   return (error instanceof Error && error.message) || fallback
 }
 
-/** For an answer without a word, which is no failure of the line or the settings. */
+/** The message for empty answers. */
 export const nothingSaid = () => t('aiFailure.emptyAnswer')
 
 export const nothingToRead = () => t('aiFailure.noText')

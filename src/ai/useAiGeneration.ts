@@ -2,15 +2,15 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 
 export interface AiGeneration {
   signal: AbortSignal
-  /** Another piece has come: the model still works. */
+  /** Call this for each received piece to show that the model is still working. */
   onPiece(): void
 }
 
 const silenceTimeout = 60_000
 
 /**
- * The answer that a dialog waits for. The dialog stays until it is there, unless the model has said nothing for a minute.
- * Closing ends the request.
+ * Runs an AI request for a dialog. The dialog can't be closed accidentally until the answer arrives or the model has sent
+ * nothing for a minute. Closing it cancels the request.
  */
 export function useAiGeneration() {
   const [isRunning, setRunning] = useState(false)

@@ -6,7 +6,7 @@ import { latest } from '@/lib/latest'
 import { createObservableValue, useObservableValue } from '@/lib/observableValue'
 
 interface AiStatusState {
-  /** The last one known. */
+  /** The last known status. */
   status: AiReliableStatus | null
   isLoading: boolean
   failure: unknown
@@ -20,13 +20,13 @@ let timer: ReturnType<typeof setTimeout> | undefined
 let stopListening: AbortController | null = null
 let users = 0
 
-/** Which models answer, and how far the index is: one status for all who show it, as long as somebody does. */
+/** The status of AI models and the search index. It is shared and updated while any component uses it. */
 export function useAiStatus(): AiStatusState {
   useEffect(start, [])
   return useObservableValue(state)
 }
 
-/** `silent`: nobody waits for it, so that neither a spinner nor a failure shows. */
+/** Reloads the status. `silent` shows neither a loading state nor errors. */
 export async function refreshAiStatus({ silent = false } = {}): Promise<void> {
   const isLatest = ask()
   if (!silent) state.change({ isLoading: true, failure: null })
@@ -40,7 +40,7 @@ export async function refreshAiStatus({ silent = false } = {}): Promise<void> {
   }
 }
 
-/** As a request that changed it has answered. */
+/** Sets the status from the answer of another request. */
 export function setAiStatus(status: AiReliableStatus): void {
   ask()
   state.change({ status, isLoading: false, failure: null })

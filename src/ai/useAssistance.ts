@@ -9,7 +9,7 @@ import { type AssistContext, type AssistSource, requestSizes, selectAssistContex
 import { type AssistAction, wholeTextActions } from './text/prompts'
 import './texts'
 
-/** One request at a time; closing ends it. */
+/** Runs requests of the writing assistant, one at a time. Closing the panel cancels them. */
 export function useAssistance(writing: AssistSource) {
   const [result, setResult] = useState('')
   const [error, setError] = useState('')
@@ -18,7 +18,7 @@ export function useAssistance(writing: AssistSource) {
   const running = useRef<AbortController>(null)
   useEffect(() => () => running.current?.abort(), [])
 
-  /** Text above what the model takes is cut, and asked about again. */
+  /** Sends a request, and retries with less text if it is too long for the model. */
   const ask = async (
     action: AssistAction,
     instruction: string | undefined,
@@ -47,13 +47,13 @@ export function useAssistance(writing: AssistSource) {
     result,
     error,
     isLoading,
-    /** What the last request was about. */
+    /** The text of the last request. */
     material,
     reset: () => {
       setResult('')
       setError('')
     },
-    /** Answers whether there is a whole answer. */
+    /** Runs an action. Returns whether the answer is complete. */
     run: async (action: AssistAction, instruction?: string): Promise<boolean> => {
       running.current?.abort()
       const controller = new AbortController()

@@ -12,10 +12,10 @@ import { aiFailureText } from '../failure'
 import { notifyAiProfilesChanged } from '../settings/profileEvents'
 import '../texts'
 
-/** Which of the saved providers answers. */
+/** Selects the active AI provider. */
 export function AiProfileSwitcher() {
   const { t } = useTranslation()
-  /** null: not read yet. */
+  /** `null` until loaded. */
   const [profiles, setProfiles] = useState<readonly AiProfile[] | null>(null)
   const [activeId, setActiveId] = useState('')
   const [isActivating, setActivating] = useState(false)
@@ -31,7 +31,7 @@ export function AiProfileSwitcher() {
       setActiveId(answer.activeProfileId ?? '')
       tries.end()
     } catch {
-      // Nobody waits for it: the chat itself says what is wrong.
+      // No error message, because the chat shows errors itself.
       if (isLatest()) tries.tryLater(load)
     }
   }, [ask, tries])

@@ -16,15 +16,15 @@ const plugins = [remarkGfm, remarkAddresses]
 const asWritten = (url: string) => url
 
 /**
- * An answer as text. It loads nothing: a note from elsewhere may have told the model to draw a picture whose address
- * carries words of other notes to a stranger. Its address shows, and whoever wants to may open it.
+ * Renders an answer without loading images: a malicious note could make the model return an image address that contains
+ * private text. Image addresses are shown as text instead.
  */
 export const AnswerMarkdown = memo(function AnswerMarkdown({ content, onOpenNote }: AnswerMarkdownProps) {
   const components = useMemo(() => drawnBy(onOpenNote), [onOpenNote])
   return (
     <div className="ai-answer">
       {splitAnswer(withFormulasAsText(content)).map((part, place) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: parts only follow one another
+        // biome-ignore lint/suspicious/noArrayIndexKey: parts are only appended
         <Part key={place} text={part} components={components} />
       ))}
     </div>

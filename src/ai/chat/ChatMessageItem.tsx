@@ -29,17 +29,17 @@ import '../texts'
 
 interface ChatMessageItemProps {
   message: AiChatMessage
-  /** Some answer is arriving: nothing else may change. */
+  /** An answer is being received, so messages can't be changed. */
   isAnswering: boolean
   onOpenReference(reference: AiReference): void
   onOpenNote?(noteId: string): void
-  /** false: the server refused it, and the words stay in their field. */
+  /** Returns `false` if the server rejects the change; the text then stays in its field. */
   onEdit(id: string, text: string): Promise<boolean>
   onRegenerate(id: string): void
   onDelete(id: string): void
 }
 
-/** Finished messages are drawn once, however long the next answer takes. */
+/** Memoized, so that finished messages aren't rendered again while an answer is arriving. */
 export const ChatMessageItem = memo(function ChatMessageItem(props: ChatMessageItemProps) {
   return props.message.role === 'assistant' ? <Answer {...props} /> : <Question {...props} />
 })

@@ -29,7 +29,7 @@ import '../texts'
 interface ContextBarProps {
   mode: ReliableContextMode
   onModeChange(mode: ReliableContextMode): void
-  /** Of the open note; null: none is open. */
+  /** The title of the open note, or `null`. */
   noteTitle: string | null
   selectedText: string
   onSelectedTextChange(text: string): void
@@ -50,7 +50,7 @@ const reliableModes: readonly { id: ReliableContextMode; icon: ReactNode }[] = [
 const quietButton =
   'flex h-[26px] shrink-0 items-center gap-1.5 whitespace-nowrap rounded-button px-2 hover:bg-hover hover:text-primary pointer-coarse:h-9 [&_svg]:size-[13px]'
 
-/** One quiet line: what answers, how fresh its index is, and where it looks. */
+/** Shows the active model, the state of its index, and the searched notes. */
 export function ContextBar(props: ContextBarProps) {
   const { mode, noteTitle, selectedText, isExplained, onExplainedChange } = props
   const { t } = useTranslation()
@@ -174,7 +174,7 @@ function Modes({ mode, onModeChange, noteTitle }: ContextBarProps) {
   )
 }
 
-/** Whether answers know the latest words. */
+/** Shows whether the index is up to date. */
 function IndexStatusBadge({ status, isShort = false }: { status: AiReliableStatus | null; isShort?: boolean }) {
   const { t } = useTranslation()
   if (!status) return null
@@ -271,7 +271,7 @@ function formatLastIndexedAt(time: string | null | undefined, never: string): st
   return formatDayAndTime(time) || time
 }
 
-/** Kept for the next visit. */
+/** The collapsed state, which is stored on the device. */
 function useCollapsed() {
   const [isCollapsed, setCollapsed] = useState(() => readLocalStorage(collapsedKey) === '1')
   useEffect(() => void writeLocalStorage(collapsedKey, isCollapsed ? '1' : '0'), [isCollapsed])

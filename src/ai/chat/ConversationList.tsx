@@ -10,19 +10,19 @@ import { useFieldLayer } from '@/ui/layers'
 import '../texts'
 
 interface ConversationListProps {
-  /** null: not read yet. */
+  /** `null` until loaded. */
   conversations: readonly AiConversation[] | null
   activeId: string | undefined
   isAnswering: boolean
   onOpen(id: string): void
-  /** false: the server refused it, and the name stays in its field. */
+  /** Returns `false` if the server rejects the name; it then stays in its field. */
   onRename(id: string, title: string): Promise<boolean>
   onDelete(id: string): void
 }
 
 export function ConversationList({ conversations, activeId, ...rest }: ConversationListProps) {
   const { t } = useTranslation()
-  // Whoever says that there are none must have looked.
+  // Nothing is shown until the list is loaded.
   if (!conversations) return null
   if (conversations.length === 0) return <p className="px-4 py-2 text-tertiary">{t('aiChat.noConversations')}</p>
   return (
@@ -84,7 +84,7 @@ function ConversationListRow({ conversation, active, isAnswering, onOpen, onRena
       <span
         className={clsx(
           'ui-tools sr-only flex shrink-0 with-tools:not-sr-only [&_svg]:size-[13px]!',
-          // On touch screens the open one has them.
+          // On touch screens, the buttons of the open conversation are visible.
           active && 'pointer-coarse:not-sr-only',
         )}
       >
@@ -99,7 +99,7 @@ function ConversationListRow({ conversation, active, isAnswering, onOpen, onRena
   )
 }
 
-/** null: nothing changes. It stays open until `onEnd` says true. */
+/** Calls `onEnd` with the new title, or `null` if it is unchanged. The field stays open until `onEnd` returns `true`. */
 function RenameField({ title, onEnd }: { title: string; onEnd(title: string | null): Promise<boolean> }) {
   const { t } = useTranslation()
   const isEnding = useRef(false)

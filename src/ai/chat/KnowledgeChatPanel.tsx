@@ -48,15 +48,15 @@ import '../texts'
 export interface KnowledgeChatProps {
   onClose(): void
   onNavigateToNote?(noteId: string): void
-  /** Notes below these stay as they are. */
+  /** Notes in these folders can't be changed. */
   lockedNotebookIds?: ReadonlySet<string>
 }
 
 interface KnowledgeChatPanelProps extends KnowledgeChatProps {
   ask?: AskKnowledge
-  /** On phones, stands below the title. */
+  /** On phones, shown below the title. */
   phoneContext?: ReactNode
-  /** What stands above it says that an answer would have nothing to go by. */
+  /** There is nothing to search, as explained above the chat. */
   isDimmed?: boolean
 }
 
@@ -64,7 +64,7 @@ const suggestions = ['aiChat.suggestRecent', 'aiChat.suggestSummary', 'aiChat.su
 const maxInputHeight = 96
 const noFolders: ReadonlySet<string> = new Set()
 
-/** Questions to the notes, answered from them. */
+/** The chat for questions about the notes. */
 export function KnowledgeChatPanel({
   ask = askDirectly,
   onClose,
@@ -190,7 +190,7 @@ const askDirectly: AskKnowledge = (...question) => api.aiAsk(...question)
 function useKnowledgeStats() {
   const [stats, setStats] = useState<KnowledgeStats | null>(null)
   const loadStats = useCallback(() => {
-    // Without them, the figures just don't show.
+    // Errors are ignored; the statistics are then hidden.
     api.getKnowledgeStats().then(setStats, () => {})
   }, [])
 
@@ -202,7 +202,7 @@ function useKnowledgeStats() {
   return { stats, loadStats }
 }
 
-/** Where answers may come from. A folder that isn't there, as after a change of the workspace, is no choice. */
+/** The searched folder. It is ignored if it doesn't exist, for example after changing the workspace. */
 function useScope() {
   const notebooks = useAppValue(({ notebooks }) => notebooks)
   const [chosenId, setChosenId] = useState('')
@@ -309,7 +309,7 @@ function Messages({ chat, onNavigateToNote, start }: MessagesProps) {
   )
 }
 
-/** Keeps the last words in sight, unless the reader has scrolled up to read. */
+/** Scrolls to new text unless the user has scrolled up. */
 function useFollowedEnd(messages: readonly { id: string }[]) {
   const ref = useRef<HTMLDivElement>(null)
   const isAtEnd = useRef(true)
@@ -401,7 +401,7 @@ function Composer({ typed, isAnswering, onSend, onStop }: ComposerProps) {
   const { t } = useTranslation()
   const question = useObservableValue(typed.text)
   const field = useRef<HTMLTextAreaElement>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the field grows with its text
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the height follows the text
   useLayoutEffect(() => {
     const area = field.current
     if (!area) return
@@ -420,7 +420,7 @@ function Composer({ typed, isAnswering, onSend, onStop }: ComposerProps) {
           ref={field}
           rows={1}
           value={question}
-          // Keeps the keyboard's place for the next question.
+          // `readOnly` instead of `disabled`, so that the field keeps the focus.
           readOnly={isAnswering}
           aria-disabled={isAnswering}
           aria-label={t('aiChat.placeholder')}

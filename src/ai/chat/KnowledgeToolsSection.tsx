@@ -17,9 +17,9 @@ import { aiFailureText } from '../failure'
 import '../texts'
 
 interface KnowledgeToolsSectionProps {
-  /** Folders that a password closes. */
+  /** Folders locked with a password. */
   lockedNotebookIds: ReadonlySet<string>
-  /** Notes have been added. */
+  /** Called after notes were added. */
   onImported(): void
 }
 
@@ -28,7 +28,7 @@ const importedTypes = `${parsedTypes},.json`
 const maxFormattedNotes = 20
 const previewLength = 1000
 
-/** Documents in, notes tidied. */
+/** Tools for importing documents and formatting notes. */
 export function KnowledgeToolsSection({ lockedNotebookIds, onImported }: KnowledgeToolsSectionProps) {
   return (
     <div className="grid gap-2 text-left md:grid-cols-3">
@@ -93,7 +93,7 @@ function DocumentParsing() {
   )
 }
 
-/** What the tools below have brought about. */
+/** The result of a tool. */
 interface Outcome {
   text: string
   hasFailed?: boolean
@@ -213,14 +213,14 @@ function Card({ icon, title, description, className, children, ...rest }: CardPr
 interface FileCardProps extends CardProps {
   button: string
   hint: string
-  /** A list of endings, as for a file input. */
+  /** Accepted file extensions, in the format of a file input. */
   types: string
   multiple?: boolean
   busy: boolean
   onFiles(files: readonly File[]): void
 }
 
-/** Takes files from a picker, or dropped anywhere on the card. */
+/** A card that accepts files from a file picker or by dropping them on it. */
 function FileCard({ button, hint, types, multiple, busy, onFiles, children, className, ...card }: FileCardProps) {
   const { isOver, ...dropZone } = useFileDrop(types, onFiles)
   const pick = async () => {
@@ -240,7 +240,7 @@ function FileCard({ button, hint, types, multiple, busy, onFiles, children, clas
 
 function useFileDrop(types: string, onFiles: (files: readonly File[]) => void) {
   const [isOver, setOver] = useState(false)
-  /** Enters and leaves of the children count, too. */
+  /** Number of nested elements under the pointer, because they send their own events. */
   const depth = useRef(0)
   const endings = types.split(',')
   const holdsFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')

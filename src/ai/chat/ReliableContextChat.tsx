@@ -12,20 +12,20 @@ import { KnowledgeChatPanel, type KnowledgeChatProps } from './KnowledgeChatPane
 import type { AskKnowledge } from './receiveAnswer'
 
 const statusEvery = 30_000
-/** Other windows write to local storage with every few letters. */
+/** Milliseconds between updates after storage events, which other windows cause while typing. */
 const storageDelay = 5000
 
-/** Where the next answer comes from. It waits beside the question that is still being written. */
+/** The context for the next answer, stored together with the unsent question. */
 interface ChosenContext {
   mode: ReliableContextMode
   text: string
-  /** By hand. Otherwise it is what was selected on the page, and gives way to what is selected next. */
+  /** The text was typed by the user. Otherwise, it follows the selection on the page. */
   isTyped: boolean
 }
 
 const allNotes: ChosenContext = { mode: 'knowledge', text: '', isTyped: false }
 
-/** The chat, and above it where its answers come from: all notes, the open one, or some words. */
+/** The chat with a selection of its context: all notes, the open note, or selected text. */
 export function ReliableContextChat(props: KnowledgeChatProps) {
   const isPhone = useIsPhone()
   const activeNote = useAppValue(({ activeNote }) => activeNote)

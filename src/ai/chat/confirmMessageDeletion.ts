@@ -2,7 +2,7 @@ import { t } from '@/i18n'
 import { showConfirmDialog } from '@/shell/feedback'
 import '../texts'
 
-/** Asks before messages go that are stored. */
+/** Asks before deleting stored messages. */
 export function confirmMessageDeletion(action: 'clear' | 'regenerate', what: 'allGo' | 'laterGo'): Promise<boolean> {
   return showConfirmDialog({
     title: t(`aiConversation.${action}`),

@@ -10,17 +10,17 @@ export interface AiChatMessage {
   content: string
   references?: AiReference[]
   createdAt?: string
-  /** The answer is arriving. */
+  /** The answer is still being received. */
   isStreaming?: boolean
-  /** The user ended it, or the page that received it, or the model. */
+  /** The answer is incomplete: it was stopped by the user, the model, or by closing the page. */
   stopped?: boolean
-  /** What went wrong, beside the words that had come by then. */
+  /** The error that interrupted the answer. */
   failure?: string
-  /** The server doesn't have it. */
+  /** The message isn't stored on the server. */
   isUnstored?: boolean
 }
 
-/** How many messages of a conversation are asked for. */
+/** Maximum number of messages loaded per conversation. */
 export const CHAT_HISTORY_LIMIT = 100
 let lastClock = 0
 
@@ -36,7 +36,7 @@ export function toChatMessage({ id, role, content, ...more }: StoredChatMessage)
   }
 }
 
-/** What the server keeps of a message. */
+/** Converts a message to its stored form. */
 export function toStoredMessage(
   { id, role, content, references, stopped, isStreaming }: AiChatMessage,
   conversationId: string | undefined,
@@ -47,18 +47,18 @@ export function toStoredMessage(
     role,
     content,
     ...(references && { references }),
-    // One that is still arriving is stored only if its page is gone.
+    // An unfinished answer is only stored if its page was closed.
     ...((stopped || isStreaming) && { stopped: true }),
   }
 }
 
-/** What is shown, after other devices have gone on with the talk. What only this page has keeps its place. */
+/** Merges the shown messages with those on the server. Unstored messages keep their position. */
 export function mergeMessages(
   shown: readonly AiChatMessage[],
   stored: readonly StoredChatMessage[],
 ): readonly AiChatMessage[] {
   const known = new Set(shown.map(({ id }) => id))
-  // Earlier ones than those on the screen were left out on purpose.
+  // Messages before the first shown one were omitted on purpose.
   const first = stored.findIndex(({ id }) => known.has(id))
   return mergeLists(
     shown.filter(({ isUnstored }) => !isUnstored),
@@ -67,7 +67,7 @@ export function mergeMessages(
   )
 }
 
-/** What the model reads of the talk so far. */
+/** The previous messages for the model. */
 export function toHistory(messages: readonly AiChatMessage[]): AiTurn[] {
   return messages
     .filter(({ isStreaming, content }) => !isStreaming && content.trim() !== '')
@@ -80,13 +80,13 @@ export function conversationTitleFromQuestion(question: string): string {
 
 export const formatChatMessageTime = (createdAt: string | undefined) => formatNumericTime(createdAt)
 
-/** The answer's question: the nearest before it. */
+/** The index of the question that belongs to an answer. */
 export function findQuestion(messages: readonly AiChatMessage[], answerId: string): number {
   const answer = messages.findIndex(({ id, role }) => id === answerId && role === 'assistant')
   return messages.slice(0, Math.max(answer, 0)).findLastIndex(({ role }) => role === 'user')
 }
 
-/** Clock values name the messages of a conversation, so no two may be the same. */
+/** Creates a message id from the time. Increases it if necessary, because ids must be unique. */
 export function nextMessageId(kind: 'u' | 'a'): string {
   lastClock = Math.max(Date.now(), lastClock + 1)
   return `${kind}-${lastClock}`

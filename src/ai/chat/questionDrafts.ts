@@ -5,17 +5,17 @@ import type { AiChatMessage } from './messages'
 
 interface TypedQuestion {
   text: string
-  /** What was sent last under which id: the server's answer may have got lost. */
+  /** The last sent text and its message id, to recognize it if the server's answer was lost. */
   sent?: { content: string; id: string }
 }
 
 export type QuestionDrafts = ReturnType<typeof createQuestionDrafts>
 
 const shelf = openUnsentStore<TypedQuestion>('ai-questions')
-/** What is typed before there is a conversation goes on in the one that opens next. */
+/** Key for text typed without a conversation. It is moved to the next opened one. */
 const noTalk = 'new'
 
-/** The field of the chat. Each conversation has words of its own, kept until the server has taken them. */
+/** Drafts of questions per conversation. They are kept until the server has stored the question. */
 export function createQuestionDrafts() {
   let talk = noTalk
   let words: TypedQuestion = { text: '' }
@@ -32,12 +32,12 @@ export function createQuestionDrafts() {
   const show = () => text.set(without(words.text, onWay))
 
   return {
-    /** As the field shows it: without the question that is on its way. */
+    /** The text in the field, without the question being sent. */
     text,
     write: (typed: string) => set({ ...(typed.trim() && words), text: typed }),
 
     open(id: string | undefined) {
-      // On a full device, or when their conversation is deleted, words stay in the field.
+      // Text that isn't stored, because the device is full or its conversation was deleted, stays in the field.
       const loose = shelf.read(talk) ? { text: '' } : words
       talk = id ?? noTalk
       const found = [...new Set([noTalk, talk])]
@@ -51,10 +51,10 @@ export function createQuestionDrafts() {
       show()
     },
 
-    /** The conversation is deleted. */
+    /** Called when a conversation was deleted. */
     leave: (id: string) => shelf.drop(id),
 
-    /** Answers with the message's id: the same one for the same words, so that the server has them once. */
+    /** Returns the message id. Sending the same text again uses the same id, so that it is stored once. */
     send(question: string, newId: string): string {
       onWay = question
       if (words.text.trim() !== question) {
@@ -68,7 +68,7 @@ export function createQuestionDrafts() {
     taken() {
       const rest = without(words.text, onWay)
       onWay = ''
-      // Who has left the chat and come back may have typed on.
+      // The user may have closed and reopened the chat and continued typing.
       const kept = shelf.read(talk)
       if (kept && kept.text !== words.text) show()
       else if (rest !== words.text) set({ text: rest })
@@ -78,7 +78,7 @@ export function createQuestionDrafts() {
       show()
     },
 
-    /** These are on the server. One of them may have been sent by a page that didn't live to hear of it. */
+    /** Clears the draft if it is among the stored messages, for example when its page was closed before the answer. */
     compare(stored: readonly AiChatMessage[]) {
       const { sent } = words
       if (!sent || onWay || words.text.trim() !== sent.content) return

@@ -12,16 +12,16 @@ interface Question {
   ask: AskKnowledge
   question: string
   before: AiChatMessage[]
-  /** Still empty. */
+  /** The empty answer message. */
   answer: AiChatMessage
   scope: KnowledgeScope | null
   signal: AbortSignal
   put(answer: AiChatMessage): void
-  /** Also while nobody looks, and nothing is drawn. */
+  /** Called for each received piece, also while the page isn't visible. */
   keep?(answer: AiChatMessage): void
 }
 
-/** The answer as it is received, drawn once a frame; in the end the whole of it, and what went wrong. */
+/** Receives an answer and updates it once per frame. Returns the complete answer and the error, if any. */
 export async function receiveAnswer({
   ask,
   question,

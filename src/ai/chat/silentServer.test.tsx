@@ -11,7 +11,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-it('only what was read is called empty, and it is asked for again', async () => {
+it('shows the empty state only after loading, and retries', async () => {
   vi.useFakeTimers()
   await changeLanguage('en')
   const list = vi.spyOn(aiProfilesApi, 'list').mockRejectedValueOnce(new Error('away'))

@@ -1,11 +1,11 @@
 const partLength = 1500
 
 /**
- * Cuts a long answer where a paragraph or a heading begins, so that a part which is complete is drawn once while the rest
- * still arrives. Cuts stay where they are as the text grows.
+ * Splits a long answer at paragraphs and headings, so that complete parts are rendered only once while the rest is arriving.
+ * The boundaries don't change when text is appended.
  */
 export function splitAnswer(text: string): string[] {
-  // Definitions may stand anywhere, and count for the whole.
+  // Link definitions apply to the whole text, so it can't be split.
   if (text.length < partLength || /^\[[^\]]+\]:/m.test(text)) return [text]
   const parts: string[] = []
   let part = ''
@@ -14,7 +14,7 @@ export function splitAnswer(text: string): string[] {
   for (const line of text.split(/(?<=\n)/)) {
     const mark = /^ {0,3}(`{3,}|~{3,})/.exec(line)?.[1]
     if (part.length >= partLength && isAfterBlank && !fence && /^(?:#{1,6} |[\p{L}*_`[(“"])/u.test(line)) {
-      // "* one" goes on with a list.
+      // "* one" continues a list.
       if (!/^[*_]\s/.test(line)) {
         parts.push(part)
         part = ''

@@ -4,8 +4,8 @@ import { isOtherPageOpen, openUnsentStore } from '@/offline'
 import { type AiChatMessage, toStoredMessage } from './messages'
 
 /*
- * An answer is on this device while it arrives, and until the server has it: a page that is reloaded, or a server that goes
- * down, takes no words back.
+ * Stores answers on this device until the server has them, so that no text is lost when the page is reloaded or the server
+ * is unavailable.
  */
 
 const shelf = openUnsentStore<{ conversationId?: string; answer: AiChatMessage }>('ai-answers')
@@ -14,7 +14,7 @@ const keepEvery = 500
 export const keepAnswer = (answer: AiChatMessage, conversationId: string | undefined) =>
   shelf.keep(answer.id, { conversationId, answer })
 
-/** For one that arrives piece by piece. */
+/** Stores a streamed answer at intervals. */
 export function createUnsentAnswerSaver(conversationId: string | undefined): (answer: AiChatMessage) => void {
   let lastTime = 0
   return (answer) => {
@@ -24,7 +24,7 @@ export function createUnsentAnswerSaver(conversationId: string | undefined): (an
   }
 }
 
-/** What is kept of a conversation, also by pages that are gone, goes to the server. Whatever it doesn't take stays. */
+/** Sends stored answers of a conversation to the server, including those of closed pages. Failed ones are kept. */
 export async function sendUnsentAnswers(conversationId: string | undefined): Promise<void> {
   for (const record of shelf.list()) {
     const { words, page } = record
@@ -32,14 +32,14 @@ export async function sendUnsentAnswers(conversationId: string | undefined): Pro
     try {
       await api.appendAiChatHistory(toStoredMessage(words.answer, conversationId))
     } catch (error) {
-      // Its conversation is gone.
+      // Its conversation was deleted.
       if (statusOf(error) !== 404) throw error
     }
     shelf.drop(record.id, record)
   }
 }
 
-/** They were deleted, or gave way to others. */
+/** Removes answers that were deleted or replaced. */
 export function dropUnsentAnswers(ids: readonly string[]): void {
   const gone = new Set(ids)
   for (const record of shelf.list()) if (gone.has(record.id)) shelf.drop(record.id, record)

@@ -27,7 +27,7 @@ interface AnswersOptions {
   typed: QuestionDrafts
 }
 
-/** Questions and their answers, of which one is received at a time. */
+/** Sends questions and receives their answers, one at a time. */
 export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) {
   const [isAnswering, setAnswering] = useState(false)
   const running = useRef<AbortController>(null)
@@ -66,7 +66,7 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
     api.aiConversations.update(id, { title }).catch(() => {})
   }
 
-  /** An answer to a question that the server has. It is stored as far as it comes. */
+  /** Receives the answer to a stored question. Incomplete answers are stored as well. */
   const receive = async (
     id: string | undefined,
     question: string,
@@ -89,13 +89,13 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
       await api.appendAiChatHistory(toStoredMessage(final, id))
       dropUnsentAnswers([final.id])
     }
-    // After a failure that was told, the server may be away: whoever looks or asks next brings the words along.
+    // After a reported error, the server may be unavailable. The answer is then sent when the chat is used next.
     const isKept = hasWords && (await (told ? isDone(storeAnswer()) : store(storeAnswer)))
     if (!isKept) put({ ...final, isUnstored: true })
     if (!isClosed.current) await talks.reloadList()
   }
 
-  /** false: the server doesn't tell what other devices have said, which was told. */
+  /** Loads messages of other devices. Returns `false` after an error, which was shown. */
   const readAll = async (): Promise<boolean> => {
     try {
       await talks.readAgain()
@@ -106,7 +106,7 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
     }
   }
 
-  /** Other devices may have gone on from there, and nothing goes that nobody has seen. */
+  /** Whether an answer may be replaced. Asks first if other devices have added messages after it. */
   const mayReplace = async (answerId: string): Promise<boolean> => {
     if (!(await readAll())) return false
     const { messages } = current.current
@@ -122,7 +122,7 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
     isRunning: () => running.current !== null,
     stop: () => running.current?.abort(),
 
-    /** Nothing is asked before the server has the question. One that it refuses stands in the field again. */
+    /** Stores the question before asking the model. A rejected question returns to the field. */
     send: async (text: string) => {
       const question = text.trim()
       const controller = question ? begin() : null
@@ -133,11 +133,11 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
         end()
       }
       const isStopped = new Promise<false>((resolve) => {
-        // Who only leaves the chat still sends the question.
+        // Closing the chat doesn't cancel sending the question.
         controller.signal.addEventListener('abort', () => isClosed.current || resolve(false))
       })
       const isStored = (write: () => Promise<unknown>) => Promise.race([store(write), isStopped])
-      // It joins what was said before, which may still be on its way.
+      // Waits until the conversation is loaded.
       await talks.opening.current
       let id = current.current.activeId
       if (!id) {
@@ -169,17 +169,17 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
       await receive(id, question, before, answer, controller)
     },
 
-    /** A last question whose answer never came, or is gone. */
+    /** Answers the last question if its answer is missing. */
     answer: async (questionId: string) => {
       if (running.current || isPreparing.current) return
       isPreparing.current = true
-      // It may wait on this device.
+      // The answer may be stored on this device.
       await sendUnsentAnswers(current.current.activeId).catch(() => {})
       const isKnown = await readAll()
       isPreparing.current = false
       const { activeId: id, messages } = current.current
       const asked = messages.at(-1)
-      // Otherwise there is an answer by now, and it shows.
+      // Otherwise, the question has an answer by now.
       const controller = isKnown && asked?.id === questionId ? begin() : null
       if (!asked || !controller) return
       const answer = newAnswer(new Date().toISOString())
@@ -187,7 +187,7 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
       await receive(id, asked.content, messages.slice(0, -1), answer, controller)
     },
 
-    /** The old answer, and all that was said after it, give way to a new one, but only once that is there. */
+    /** Replaces an answer and all later messages, but only after the new answer has arrived. */
     regenerate: async (answerId: string) => {
       if (running.current || isPreparing.current) return
       isPreparing.current = true
@@ -214,7 +214,7 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
         put,
       })
       end()
-      // Leaving the page is no choice against the old answer.
+      // The old answer is kept when the page is closed.
       const isSilent = !removeReasoningBlocks(message.content)
       if (failure || isSilent || isClosed.current) {
         update(id, () => old)

@@ -9,16 +9,16 @@ import { sendUnsentAnswers } from './unsentAnswers'
 
 export type Conversations = ReturnType<typeof useConversations>
 
-/** All conversations, and the messages of the one that is open. */
+/** The conversations and the messages of the open one. */
 export function useConversations() {
-  /** null: this device hasn't read them yet. */
+  /** `null` until loaded. */
   const [conversations, setConversations] = useState<readonly AiConversation[] | null>(null)
   const [activeId, setActiveId] = useState<string>()
   const [messages, setMessages] = useState<readonly AiChatMessage[]>([])
   const [isLoading, setLoading] = useState(true)
   const [loadError, setLoadError] = useState('')
   const isClosed = useRef(false)
-  /** As they stand now, for whatever comes back later. */
+  /** The current values, for asynchronous functions. */
   const current = useRef({ activeId, messages })
   const [askHistory] = useState(latest)
 
@@ -41,7 +41,7 @@ export function useConversations() {
       const { conversations: list } = await api.aiConversations.list()
       setConversations(list)
     } catch {
-      // The list on the screen still holds; only counts and titles may lag behind.
+      // The shown list remains usable; only counts and titles may be outdated.
     }
   }, [])
 
@@ -56,7 +56,7 @@ export function useConversations() {
       }
       setLoading(true)
       try {
-        // They stay where they are if the server doesn't take them now.
+        // Answers that can't be sent now stay on this device.
         await sendUnsentAnswers(id).catch(() => {})
         const { messages: stored } = await api.getAiChatHistory(CHAT_HISTORY_LIMIT, id)
         if (isLatest()) show(id, stored.map(toChatMessage))
@@ -68,7 +68,7 @@ export function useConversations() {
     [askHistory, show],
   )
 
-  /** What other devices have said and deleted in it since. */
+  /** Loads changes of the open conversation by other devices. */
   const readAgain = async (): Promise<void> => {
     const { activeId: id, messages: shown } = current.current
     if (!id) return
@@ -83,7 +83,7 @@ export function useConversations() {
     try {
       const { conversations: list } = await api.aiConversations.list()
       if (isClosed.current) return
-      // A talk begun meanwhile goes on.
+      // The user has opened another conversation in the meantime.
       if (!isLatest()) {
         await reloadList()
         return
@@ -126,7 +126,7 @@ export function useConversations() {
     loadError,
     isClosed,
     current,
-    /** Until it is there, what was said in the open one may still be on its way. */
+    /** Resolves when the open conversation is loaded. */
     opening,
     show,
     update,
@@ -152,7 +152,7 @@ export function useConversations() {
         toast.error(aiFailureText(error))
       }
     },
-    /** The next one opens in the place of an open one. */
+    /** Removes a conversation. If it was open, the next one is opened. */
     drop: async (id: string) => {
       const rest = (conversations ?? []).filter((one) => one.id !== id)
       setConversations(rest)

@@ -29,7 +29,7 @@ beforeEach(() => {
 })
 afterEach(() => void vi.restoreAllMocks())
 
-it('stores a question before its answer, and keeps an answer until there is another', async () => {
+it('stores questions before their answers, and keeps an answer until it is replaced', async () => {
   const { result } = renderHook(() => useKnowledgeChat(ask, null))
   await waitFor(() => expect(result.current.isLoading).toBe(false))
   const shown = () => result.current.messages.map(({ content }) => content)
@@ -54,7 +54,7 @@ it('stores a question before its answer, and keeps an answer until there is anot
   expect(shown()).toEqual(['Why?', 'second'])
 })
 
-it('keeps what had come of an answer when the server goes down, until it is back, and never what was said of that', async () => {
+it('keeps a partial answer until the server is available again, but not the error message', async () => {
   const broken: AskKnowledge = async (_question, _history, onChunk) => {
     onChunk?.('Behind the ')
     vi.mocked(api.appendAiChatHistory).mockRejectedValueOnce(new TypeError('Failed to fetch'))
@@ -76,7 +76,7 @@ it('keeps what had come of an answer when the server goes down, until it is back
   expect(stored).toHaveLength(2)
 })
 
-it('a question whose answer never came is asked again, once, and an answer that its page did not see out says so', async () => {
+it('asks again once if an answer is missing, and marks answers interrupted by closing the page', async () => {
   const say = (id: string) => ({ id, role: 'user', content: 'Why?' }) as StoredChatMessage
   const history = vi.mocked(api.getAiChatHistory).mockResolvedValue({ messages: [say('u-1')] })
   const endless: AskKnowledge = (_question, _history, onChunk) => {
@@ -97,7 +97,7 @@ it('a question whose answer never came is asked again, once, and an answer that 
   expect(again.result.current.messages).toMatchObject([{ id: 'u-1' }, { content: 'Because the', stopped: true }])
 })
 
-it('asks before a new answer takes away what another device has said meanwhile, and keeps what came later still', async () => {
+it('asks before a new answer replaces messages of other devices, and keeps later ones', async () => {
   const say = (id: string) =>
     ({ id, role: id.startsWith('u') ? 'user' : 'assistant', content: id }) as StoredChatMessage
   const history = vi.mocked(api.getAiChatHistory).mockResolvedValue({ messages: [say('u-1'), say('a-1')] })
@@ -115,7 +115,7 @@ it('asks before a new answer takes away what another device has said meanwhile, 
   expect(stored).toMatchObject([{ replaceFrom: 'a-1', base: { messages: ['a-1', 'u-2', 'a-2'] } }])
 })
 
-it('keeps what is typed in each conversation until the server has it, and sends it once', async () => {
+it('keeps the draft of each conversation until it is stored, and sends it once', async () => {
   const talks = ['talk', 'other'].map((id) => ({ id, title: id }) as AiConversation)
   vi.mocked(api.aiConversations.list).mockResolvedValue({ conversations: talks })
   const openChat = async () => {
@@ -132,7 +132,7 @@ it('keeps what is typed in each conversation until the server has it, and sends 
   result.current.typed.write('Half a')
   await openTalk('talk')
 
-  // Refused: neither asked nor shown. The second time, only the answer is lost.
+  // Rejected: neither answered nor shown. The second time, only the response is lost.
   const append = vi.mocked(api.appendAiChatHistory)
   append.mockRejectedValueOnce(new Error('no'))
   answers = ['Behind the boiler']
@@ -158,7 +158,7 @@ it('keeps what is typed in each conversation until the server has it, and sends 
   expect([field(), result.current.messages.length]).toEqual(['', 2])
   expect(new Set(stored.filter(({ role }) => role === 'user').map(({ id }) => id)).size).toBe(1)
 
-  // Without a conversation, it goes on in the one that opens next, beside what stands there.
+  // Text typed without a conversation is added to the draft of the next one.
   unmount()
   vi.mocked(api.aiConversations.list).mockRejectedValueOnce(new Error('away'))
   vi.spyOn(api.aiConversations, 'create').mockRejectedValueOnce(new Error('away'))
@@ -171,7 +171,7 @@ it('keeps what is typed in each conversation until the server has it, and sends 
   await openTalk('other')
   expect(field()).toBe('Half a')
 
-  // Sent by a page that didn't live to hear of it.
+  // Sent by a page that was closed before the response.
   append.mockRejectedValueOnce(new Error('lost'))
   await act(() => result.current.send(field()))
   const sent = append.mock.lastCall?.[0] as StoredChatMessage
@@ -181,7 +181,7 @@ it('keeps what is typed in each conversation until the server has it, and sends 
   await openTalk('other')
   expect(field()).toBe('')
 
-  // What stands in the field outlives its conversation.
+  // The draft remains after its conversation was deleted.
   result.current.typed.write('Half b')
   result.current.typed.leave('other')
   await openTalk('talk')

@@ -16,7 +16,7 @@ import '../texts'
 
 export type KnowledgeChat = ReturnType<typeof useKnowledgeChat>
 
-/** Conversations with the notes. What is shown changes at once; when the server refuses, it changes back and says so. */
+/** The state of the chat. Changes are shown immediately, and reverted with a message if the server rejects them. */
 export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null) {
   const store = useStoreInOrder()
   const talks = useConversations()
@@ -42,7 +42,7 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
     answer,
     regenerate,
 
-    /** Changes the stored words of a question; nothing is asked again. false: it was refused, and that was said. */
+    /** Changes a question without asking again. Returns `false` if it was rejected; the error was shown. */
     edit: async (messageId: string, text: string): Promise<boolean> => {
       const id = current.current.activeId
       const old = current.current.messages.find(({ id }) => id === messageId)
@@ -94,7 +94,7 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
       if (!isRunning() && id !== activeId) talks.open(id)
     },
 
-    /** false: it was refused, and that was said. */
+    /** Returns `false` if it was rejected; the error was shown. */
     rename: async (id: string, text: string): Promise<boolean> => {
       const title = sliceText(text.trim(), 0, 100)
       if (title === (talks.titleOf(id) ?? '')) return true
@@ -122,7 +122,7 @@ function sayMissing(error: unknown): never {
   throw statusOf(error) === 404 ? new Error(t('aiConversation.gone')) : error
 }
 
-/** What is gone already need not be deleted. */
+/** Ignores errors for items that are deleted already. */
 function ignoreMissing(error: unknown): void {
   if (statusOf(error) !== 404) throw error
 }

@@ -14,7 +14,7 @@ import { AI_PROVIDER_PRESETS } from './providerPresets'
 import { type ProfileEditor, useProfileEditor } from './useProfileEditor'
 import '../texts'
 
-/** The providers that the user has entered, one of them answering. */
+/** Edits the user's AI providers, of which one is active. */
 export function AiProfileEditor() {
   const { t } = useTranslation()
   const editor = useProfileEditor()

@@ -15,7 +15,7 @@ import { EmbeddingSettingsSection } from './EmbeddingSettingsSection'
 import { Figure } from './Parts'
 import '../texts'
 
-/** Which models the assistant uses, and whether it may. */
+/** Settings of the AI assistant and its models. */
 export function AiSettingsTab() {
   const { t } = useTranslation()
   const { status } = useAiStatus()

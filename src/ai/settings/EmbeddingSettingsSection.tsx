@@ -27,7 +27,7 @@ const sources: readonly (readonly [EmbeddingSource, ReactNode])[] = [
 const suggestionsId = 'sorna-embedding-model-suggestions'
 const hintId = 'embedding-index-task-help'
 
-/** The model that reads the notes for the search by meaning, and how far it has got. */
+/** Settings of the embedding model for semantic search, and the state of its index. */
 export function EmbeddingSettingsSection() {
   const { t } = useTranslation()
   const settings = useEmbeddingSettings()

@@ -21,7 +21,7 @@ const figureTones = {
   accent: 'text-accent-strong',
 }
 
-/** How the last action went, beside its buttons. On a small page it would stand below the edge, so it comes into sight. */
+/** The result of the last action. It scrolls into view, because it may be outside of a small window. */
 export function MessageLine({ message }: { message: Message | null }) {
   const line = useRef<HTMLParagraphElement>(null)
   useEffect(() => {
@@ -45,7 +45,7 @@ export function MessageLine({ message }: { message: Message | null }) {
   )
 }
 
-/** Browsers that offer to keep passwords have no business here. */
+/** A field for API keys, which browsers must not offer to save as passwords. */
 export function KeyInput(props: Omit<InputProps, 'type'>) {
   const { t } = useTranslation()
   return (

@@ -39,14 +39,14 @@ it('keeps a stored key for its own origin only, and removes it with its source',
   })
 })
 
-it('tries only what belongs to the source', () => {
+it('tests only the settings of the selected source', () => {
   const form = { ...EMBEDDING_FORM_DEFAULTS, profileId: ' p ', url: ' u ', key: 'ab****cd', model: ' ' }
   expect(buildEmbeddingProbeBody(form)).toEqual({ source: 'chat' })
   expect(buildEmbeddingProbeBody({ ...form, source: 'profile' })).toEqual({ source: 'profile', profileId: 'p' })
   expect(buildEmbeddingProbeBody({ ...form, source: 'custom' })).toEqual({ source: 'custom', url: 'u' })
 })
 
-it('lists recommended models first, and each once', () => {
+it('lists recommended models first, without duplicates', () => {
   const found = [
     { id: 'aaa', name: '' },
     { id: ' text-embedding-v3 ', name: 'Third' },

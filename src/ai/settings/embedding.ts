@@ -2,7 +2,7 @@ import type { AiModel, EmbeddingProbe } from '@/api/records'
 import type { AiSettings, AiSettingsChange } from '@/api/routes/ai'
 import { hasSameOrigin } from './providerPresets'
 
-/* The model that reads notes for the search by meaning: what its form holds, and what is sent of it. */
+/* The form for the embedding model, and its conversion to settings. */
 
 export type EmbeddingSource = EmbeddingProbe['source']
 
@@ -10,13 +10,13 @@ export interface EmbeddingSettingsForm {
   source: EmbeddingSource
   profileId: string
   url: string
-  /** Only what was typed: a stored key never comes back. */
+  /** A newly typed key. Stored keys are never returned by the server. */
   key: string
   keySet: boolean
-  /** The address that the stored key belongs to. */
+  /** The address for which the stored key was entered. */
   keyUrl: string
   model: string
-  /** Which provider it was filled with. */
+  /** The provider whose preset was applied. */
   connection: string
 }
 
@@ -47,7 +47,7 @@ export function readEmbeddingForm(settings: Partial<AiSettings>): EmbeddingSetti
   }
 }
 
-/** The source itself isn't stored. */
+/** Determines the source, which isn't stored itself. */
 function deriveEmbeddingSource(settings: Partial<AiSettings>): EmbeddingSource {
   if (settings.ai_embedding_profile_id?.trim()) return 'profile'
   return settings.ai_embedding_url?.trim() || settings.ai_embedding_key_set ? 'custom' : 'chat'
@@ -82,7 +82,7 @@ export function buildEmbeddingSettingsUpdate(form: EmbeddingSettingsForm): AiSet
   }
 }
 
-/** Models to choose from: recommended ones first. */
+/** Merges recommended models with those of the provider, recommended ones first. */
 export function mergeEmbeddingModelSuggestions(
   names: readonly string[],
   models: readonly AiModel[],

@@ -7,7 +7,7 @@ import { ApiError } from '@/api/request'
 import { useEmbeddingSettings } from './useEmbeddingSettings'
 import { useProfileEditor } from './useProfileEditor'
 
-/* Another device has changed the provider while these forms were open. */
+/* In these tests, another device changes the provider while the form is open. */
 
 const refusal = new ApiError('Somebody else', { status: 409, code: 'CONNECTION_CHANGED' })
 const profile: AiProfile = {
@@ -24,7 +24,7 @@ const theirs = { ...profile, apiUrl: 'https://two.example/v1', model: 'large', c
 
 afterEach(() => void vi.restoreAllMocks())
 
-it('shows the provider that stands now beside the name that was typed, and then saves over it', async () => {
+it('shows the current provider together with the typed name, and then replaces it', async () => {
   const list = vi.spyOn(aiProfilesApi, 'list').mockResolvedValue({ profiles: [profile], activeProfileId: 'p1' })
   const update = vi.spyOn(aiProfilesApi, 'update').mockRejectedValue(refusal)
   const { result } = renderHook(useProfileEditor)
@@ -41,7 +41,7 @@ it('shows the provider that stands now beside the name that was typed, and then 
   ])
 })
 
-it('a new provider that is half filled waits until it is saved or given up, and its key is written down nowhere', async () => {
+it('keeps an unfinished provider until it is saved or discarded, without storing its key', async () => {
   vi.spyOn(aiProfilesApi, 'list').mockResolvedValue({ profiles: [profile], activeProfileId: 'p1' })
   const openEditor = async () => {
     const editor = renderHook(useProfileEditor)
@@ -62,7 +62,7 @@ it('a new provider that is half filled waits until it is saved or given up, and 
   expect([again.current.form.name, again.current.hasNew]).toEqual(['AI', false])
 })
 
-it('shows where vectors come from now, and says so', async () => {
+it('shows the current embedding source with a message', async () => {
   const url = (ai_embedding_url: string, connection: string) => ({
     ai_embedding_profile_id: '',
     ai_embedding_url,

@@ -9,7 +9,7 @@ interface AiProviderPreset {
   description: TextKey
   url: string
   defaultModel: string
-  /** Without a key there is no use asking it. */
+  /** The provider requires a key. */
   needsKey: boolean
   tone: BadgeProps['tone']
 }
@@ -34,7 +34,7 @@ const openai: AiProviderPreset = {
   tone: 'success',
 }
 
-/** In the order of the list. All of them speak the same language. */
+/** Presets in the order of the list. All providers have an OpenAI-compatible API. */
 export const AI_PROVIDER_PRESETS: readonly AiProviderPreset[] = [
   {
     id: 'qwen',
@@ -97,7 +97,7 @@ export const DEFAULT_AI_PROFILE: AiProfileForm = {
   model: openai.defaultModel,
 }
 
-/** A key belongs to the origin that it was entered for, and goes to no other. */
+/** Whether two addresses have the same origin. Keys are only sent to the origin for which they were entered. */
 export function hasSameOrigin(one: string, other: string): boolean {
   const [a, b] = [one.trim(), other.trim()]
   if (!URL.canParse(a) || !URL.canParse(b)) return a === b

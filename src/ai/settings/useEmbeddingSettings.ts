@@ -33,7 +33,7 @@ export function useEmbeddingSettings() {
   const [typed, keep] = usePersistedForm<EmbeddingSettingsForm, EmbeddingSettingsForm>('ai-embedding', '', 'key')
   const { form, opened } = typed ?? { form: stored, opened: stored }
   const isTyped = typed !== null
-  /** A half-filled form stays, whatever was saved elsewhere. */
+  /** Whether the form has unsaved changes, which aren't replaced by loaded settings. */
   const isEdited = useLatest(isTyped)
   const [profiles, setProfiles] = useState<readonly AiProfile[]>([])
   const [models, setModels] = useState<readonly AiModel[]>([])
@@ -66,7 +66,7 @@ export function useEmbeddingSettings() {
       setLoading(false)
       tries.end()
     } catch (error) {
-      // No form until then: saved, its empty fields would take the place of what the server has.
+      // The form isn't shown until settings are loaded, because saving it empty would overwrite them.
       fail(error, 'loadFailed')
       tries.tryLater(load)
     }
@@ -106,7 +106,7 @@ export function useEmbeddingSettings() {
       return await api.updateAISettings(buildEmbeddingSettingsUpdate(form), base)
     } catch (error) {
       if (codeOf(error) === 'CONNECTION_CHANGED') {
-        // Theirs are shown, to decide between the two.
+        // Shows the settings of the other device, so that the user can decide.
         keep(null)
         await load()
       }

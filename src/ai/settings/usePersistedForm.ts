@@ -2,16 +2,16 @@ import { getOfflineScope, usePersistedDraft } from '@/offline'
 
 interface Filled<Form, Base> {
   form: Form
-  /** What the form was filled with. */
+  /** The original values of the form. */
   opened: Base
 }
 
-/** What this page knows by heart: no key is written down outside of the server. */
+/** Typed keys in memory, because they must not be stored on the device. */
 const typedKeys = new Map<string, string>()
 
 /**
- * A half-filled form, which waits until it is saved or given up. Its key waits only as long as the page lives.
- * `keyField`: where in the form that stands.
+ * A form whose unsaved values are kept until it is saved or discarded. The API key is only kept in memory.
+ * `keyField` is the name of its field.
  */
 export function usePersistedForm<Form extends object, Base>(name: string, id: string, keyField: keyof Form) {
   const [typed, keep] = usePersistedDraft<Filled<Form, Base>>(name, id)

@@ -22,11 +22,11 @@ const discoveryDelay = 700
 const formsName = 'ai-profiles'
 const newId = 'new'
 
-/** The saved providers, and the form of the chosen one. What is half filled waits, also beside another profile. */
+/** The saved providers and the form of the selected one. Unsaved values are kept when another one is selected. */
 export function useProfileEditor() {
   const [profiles, setProfiles] = useState<readonly AiProfile[]>([])
   const [activeProfileId, setActiveProfileId] = useState('')
-  /** null: a new one is being entered. */
+  /** `null` while a new one is being created. */
   const [selectedId, setSelectedId] = useState<string | null>(null)
   const [shown, setShown] = useState<{ form: AiProfileForm; opened?: AiProfile }>({ form: DEFAULT_AI_PROFILE })
   const [typed, keep] = usePersistedForm<AiProfileForm, AiProfile | undefined>(formsName, selectedId ?? newId, 'apiKey')
@@ -66,7 +66,7 @@ export function useProfileEditor() {
       setActiveProfileId(answer.activeProfileId)
       const next =
         list.find(({ id }) => id === preferredId) ?? list.find(({ id }) => id === answer.activeProfileId) ?? list[0]
-      // Whoever comes back to a new one that is half filled goes on there.
+      // Continues with an unfinished new provider.
       const isWriting = !preferredId && latest.current.isTyped
       if (next && !isWriting) show(next)
       return next
@@ -113,7 +113,7 @@ export function useProfileEditor() {
       return await aiProfilesApi.update(before.id, form, base)
     } catch (error) {
       if (codeOf(error) === 'CONNECTION_CHANGED') {
-        // Theirs are shown, to decide between the two. Until they could be read, the server refuses again.
+        // Shows the values of the other device, so that the user can decide. Until they are loaded, saving fails again.
         await load(before.id).then(
           (theirs) => theirs && keep({ form: { ...profileToForm(theirs), name: form.name }, opened: theirs }),
           () => {},
@@ -130,7 +130,7 @@ export function useProfileEditor() {
     selectedId,
     form,
     preset: findPreset(form.provider),
-    /** A blank key field keeps the stored one. */
+    /** An empty key field keeps the stored key. */
     keepsKey,
     isLoading,
     busy,
@@ -138,10 +138,10 @@ export function useProfileEditor() {
     discovery,
     change: (changes: Partial<AiProfileForm>) => {
       keep({ form: { ...form, ...changes }, opened })
-      // It was said of what stood here before.
+      // The message belongs to the previous values.
       setMessage(null)
     },
-    /** One that is new and half filled waits while another is looked at. */
+    /** Whether there is an unfinished new provider. */
     hasNew: selectedId === null || openUnsentStore(formsName).read(newId) !== null,
     isTyped,
     giveUp: () => {
@@ -176,7 +176,7 @@ export function useProfileEditor() {
         notifyAiProfilesChanged(answer.activeProfileId)
         return { kind: 'success', text: t('aiProfile.saved') }
       }),
-    /** The server tries the active profile, so this one becomes it. */
+    /** Tests the provider. It becomes the active one, because the server only tests that. */
     test: () =>
       work('testing', async () => {
         const { profile, activeProfileId: storedActive } = await store()
@@ -224,7 +224,7 @@ function profileToForm({ name, provider, apiUrl, apiKey, model }: AiProfile): Ai
   return { name, provider, apiUrl, apiKey, model }
 }
 
-/** The provider's own list of models, once address and key are there. */
+/** Loads the models of the provider when address and key are complete. */
 function useDiscovery(
   form: AiProfileForm,
   selectedId: string | null,
@@ -267,7 +267,7 @@ function useDiscovery(
 
   const discoverNow = useEffectEvent(discover)
   const { provider, apiUrl, apiKey } = form
-  // biome-ignore lint/correctness/useExhaustiveDependencies: name and model have no say in what the provider offers
+  // biome-ignore lint/correctness/useExhaustiveDependencies: name and model don't affect the list
   useEffect(() => {
     const timer = setTimeout(() => void discoverNow(), discoveryDelay)
     return () => clearTimeout(timer)

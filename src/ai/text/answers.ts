@@ -1,13 +1,13 @@
 import { normalizeFormulaDelimiters } from '@/content/bracketFormulas'
 
-/* What a model answers, without what it said to itself. */
+/* Removes reasoning from the answers of a model. */
 
 const names = 'think|reasoning|思考|推理'
 const answerMark = '(?:最终答案|最终标题|标题|答案|Final|Answer|Result)\\s*[:：]'
 const wholeBlock = new RegExp(`<\\s*(${names})(?:\\s[^>]*)?>[\\s\\S]*?<\\s*/\\s*\\1\\s*>`, 'gi')
 const openBlock = new RegExp(`<\\s*(?:${names})(?:\\s[^>]*)?>[\\s\\S]*?(?=${answerMark}|$)`, 'gi')
 const strayEnd = new RegExp(`<\\s*/\\s*(?:${names})\\s*>`, 'gi')
-/** The name belongs to the fence: code that begins with one of these words is code. */
+/** The name must be the language of the fence; ordinary code may start with the same word. */
 const fencedBlock = new RegExp(`\`\`\`[ \\t]*(?:${names})(?=\\s)[\\s\\S]*?\`\`\``, 'gi')
 const headedSection = new RegExp(
   `(?:^|\\n\\s*)(?:思考过程|推理过程|分析过程)\\s*[:：][\\s\\S]*?(?=(?:\\n\\s*)?${answerMark})`,
@@ -32,9 +32,8 @@ const reasoningLines = [
 const markAtLineStart = new RegExp(`(?:^|\\n)\\s*${answerMark}\\s*`, 'gi')
 
 /**
- * The answer as it was meant, down to its last blank: only blocks of reasoning that it begins with are gone, and the empty
- * lines at both ends. Further on, the same marks are words of the text. Formulas are written as in notes. For texts that people
- * read or put into a note.
+ * Removes reasoning at the beginning of an answer and empty lines at both ends, and keeps everything else. Later, the same
+ * marks are part of the text. Formulas are converted to the syntax of notes. Use this for texts shown or inserted.
  */
 export function removeReasoningBlocks(reply: string | null | undefined): string {
   const text = plainLines(reply)
@@ -46,7 +45,7 @@ export function removeReasoningBlocks(reply: string | null | undefined): string 
 
 const plainLines = (reply: string | null | undefined) => (reply ?? '').replace(/^\ufeff/, '').replace(/\r\n/g, '\n')
 
-/** For short answers such as titles and tags: lines that only talk about the task go, too. */
+/** For short answers such as titles and tags: also removes lines about the task itself. */
 export function stripReasoning(reply: string | null | undefined): string {
   return withoutBlocks(reply)
     .replace(headedSection, '\n')
@@ -57,7 +56,7 @@ export function stripReasoning(reply: string | null | undefined): string {
     .trim()
 }
 
-/** The model talks about its task instead of doing it. */
+/** Whether a line is about the task instead of being part of the answer. */
 function isReasoningLine(line: string): boolean {
   const text = line.trim()
   return reasoningLines.some((rule) => rule.test(text))
@@ -67,7 +66,7 @@ function withoutBlocks(reply: string | null | undefined): string {
   return plainLines(reply).replace(wholeBlock, '').replace(openBlock, '').replace(strayEnd, '').replace(fencedBlock, '')
 }
 
-/** What stands behind the last "Answer:", else the whole. Breaks lists and bold text: only for titles and their like. */
+/** The text after the last "Answer:", or the whole text. Only for short plain answers, because it damages formatting. */
 export function extractFinalAnswer(reply: string | null | undefined): string {
   const text = stripReasoning(reply)
   const final = text.split(markAtLineStart).at(-1)
@@ -76,7 +75,7 @@ export function extractFinalAnswer(reply: string | null | undefined): string {
     .trim()
 }
 
-/** A title stands in one line and without marks: some models answer in bold, as a heading or between quotes. */
+/** Reads a title as one plain line. Some models add bold marks, heading marks or quotes. */
 export function parseTitle(reply: string | null | undefined): string {
   const plain = stripReasoning(reply)
     .replace(/^[ \t]*#{1,6}[ \t]+/gm, '')
@@ -86,7 +85,7 @@ export function parseTitle(reply: string | null | undefined): string {
   return line.replace(/^["'“”‘’「」《]+|["'“”‘’「」》]+$/g, '').trim()
 }
 
-/** Tags from a JSON list or from a list with separators. */
+/** Reads tags from a JSON list or a separated list. */
 export function parseTagList(reply: string | null | undefined, max = 8): string[] {
   const text = stripReasoning(reply)
   const pieces =
@@ -107,5 +106,5 @@ function readJsonList(text: string): string[] | null {
   }
 }
 
-/** Without its number in the list, "#" and quotation marks. "2.0" is no number in a list. */
+/** Removes list numbers, "#" and quotation marks from a tag. "2.0" isn't a list number. */
 const cleanTag = (piece: string) => piece.replace(/^(?:\s|#|["']|\d+[.、)](?!\d))+|["']?\s*$/g, '')

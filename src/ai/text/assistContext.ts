@@ -2,9 +2,9 @@ import { sliceText } from '@/lib/sliceText'
 import type { AssistAction } from './prompts'
 import { estimateTokens, truncateToTokenBudget } from './tokens'
 
-/** What the writing assistant can be asked about. */
+/** The texts available to the writing assistant. */
 export interface AssistSource {
-  /** Empty: nothing is selected. */
+  /** Empty without a selection. */
   selectedText: string
   fullText: string
   textBefore(): string
@@ -13,16 +13,16 @@ export interface AssistSource {
 export interface AssistContext {
   of: 'selection' | 'before' | 'note'
   text: string
-  /** Else it is the end of what stands before the caret, or the beginning of all others. */
+  /** `false` if the text was shortened: to its end for text before the caret, otherwise to its beginning. */
   isWhole: boolean
 }
 
-/** How much text goes into one request, most first: nobody knows how much a model takes before it complains. */
+/** Tokens per request, tried in this order, because the limit of the model is unknown. */
 export const requestSizes = [6000, 3000, 1500]
 
 /**
- * The selected text; without a selection the whole note, or for "continue" the text before the caret. In front of the
- * first word, where the caret stands in a note that was just opened, "continue" reads the note, too.
+ * Returns the selected text. Without a selection, it is the whole note, or for "continue" the text before the caret. At the
+ * start of the note, where the caret is after opening it, "continue" uses the whole note as well.
  */
 export function selectAssistContext(action: AssistAction, writing: AssistSource, size: number): AssistContext {
   const { selectedText, fullText } = writing
@@ -40,10 +40,10 @@ function beginningOf(text: string, size: number): { text: string; isWhole: boole
 function endOf(text: string, size: number): { text: string; isWhole: boolean } {
   let end = text
   while (!fits(end, size)) end = sliceText(end, Math.ceil(end.length / 5), end.length)
-  // It begins with a whole line, unless there is none.
+  // Starts with a complete line if possible.
   const isWhole = end.length === text.length
   return { text: isWhole ? text : end.replace(/^[^\n]*\n+(?=\s*\S)/, ''), isWhole }
 }
 
-/** No token is longer than eight characters, so that a whole book needn't be counted. */
+/** Checks the length first, because counting the tokens of very long texts is slow. */
 const fits = (text: string, size: number) => text.length <= size * 8 && estimateTokens(text) <= size

@@ -1,9 +1,9 @@
-/** Their writers part words by no blanks, and sentences neither. */
+/** Scripts without spaces between words and sentences. */
 const withoutBlanks = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff00-\uffef]/u
 const wordEnd = /[\p{L}\p{M}\p{N}.,;:!?…)\]}"'”’»%*_`~$]$/u
 const wordStart = /^[*_`~$[("“‘«]*[\p{L}\p{N}]/u
 
-/** What a model leaves out where its answer goes on in somebody's line: "It rained.|Then it stopped." */
+/** Returns the space that is missing between text and an answer inserted after it: "It rained.|Then it stopped." */
 export function blankBetween(before: string, after: string): '' | ' ' {
   const [last = '', first = ''] = [[...before.slice(-2)].at(-1), [...after.slice(0, 2)][0]]
   if (withoutBlanks.test(last + first)) return ''
@@ -14,25 +14,25 @@ const item = /^\s*(?:[-*+]|\d{1,9}[.)])\s+/
 const blockStart = /^(?:#{1,6}\s|>|```|~~~|\||\$\$)/
 const blockEnd = /^\s*(?:#{1,6}\s|>|`{3,}|~{3,}|\|.*\|$|\$\$|[-*+]\s|\d{1,9}[.)]\s)/
 const laterBlock = /\n\s*(?:#{1,6}\s|>|```|~~~|\||\$\$|[-*+]\s|\d{1,9}[.)]\s)/
-/** The quotes and list items that a line begins with. */
+/** Quote marks and list markers at the start of a line. */
 const containers = /^(?:\s*(?:>|(?:[-*+]|\d{1,9}[.)])(?=\s)))+\s*/
 const lastItem = /(?:[-*+]|\d{1,9}[.)])\s*$/
 const taskBox = /^\[[ xX]\]\s+/
 
-/** Of a table. `|x|` may also be a word. */
+/** Whether the line is a table row. `|x|` may also be ordinary text. */
 const isRow = (before: string, after: string) => /^\s*(?:>\s*)*\|/.test(before) && /\|\s*$/.test(before + after)
 
 const isList = (answer: string) => item.test(answer) && answer.includes('\n')
 
-/** A row of a table is one line: whatever needs several, or comes behind its last cell, has to stand below the table. */
+/** Whether an answer fits into a table row, which can only contain one line. */
 export function hasPlaceInRow(before: string, answer: string, after: string): boolean {
   const isBlock = blockStart.test(answer) || isList(answer) || laterBlock.test(answer)
   return !isRow(before, after) || (after.includes('|') && !isBlock)
 }
 
 /**
- * An answer for a position in a line of Markdown. It continues the text before that position. Lists, headings and other
- * blocks get lines of their own, and so does an answer in front of the line's first word.
+ * Formats an answer for a position within a line of Markdown. It continues the text before it. Lists, headings and other
+ * blocks are placed on separate lines, as well as answers before the first word of a line.
  */
 export function formatForInsertion(before: string, answer: string, after = ''): string {
   const lead = blockStart.test(answer) || item.test(answer) ? '\n\n' : blankBetween(before, answer)
@@ -40,26 +40,26 @@ export function formatForInsertion(before: string, answer: string, after = ''): 
   return inLine(before, answer, after, lead, isInFront ? '\n\n' : beforeMarkdown(answer, after))
 }
 
-/** What a line says behind its quote marks, list marker and task box. */
+/** The text of a line without quote marks, list marker and checkbox. */
 const textOf = (line: string) => line.replace(containers, '').replace(taskBox, '').trim()
 
-/** An answer in place of words that begin or end in the middle of a line. */
+/** Formats an answer that replaces text within a line. */
 export function formatForReplacement(before: string, asked: string, answer: string, after: string): string {
   const space = beforeMarkdown(answer, after)
   const trail = space === ' ' ? '' : space
-  // Words of several lines bring the marks of their quote, list or table along, and so does their answer.
+  // Text of several lines contains the marks of its quote, list or table, and so does the answer.
   if (asked.includes('\n')) return (blockStart.test(answer) && before.trim() ? '\n\n' : '') + answer + trail
   return inLine(before, answer, after, blockStart.test(answer) || isList(answer) ? '\n\n' : '', trail)
 }
 
-/** What parts an answer from the words that follow it in its line: behind a fence, they would all be code. */
+/** The separator between an answer and the following text, which must not be on the same line as a closing fence. */
 function beforeMarkdown(answer: string, after: string): string {
   const lines = answer.trimEnd().split('\n')
   const isBlock = (lines.length > 1 || blockStart.test(answer)) && blockEnd.test(lines.at(-1) ?? '')
   return isBlock && after.trim() ? '\n\n' : blankBetween(answer, after)
 }
 
-/** All lines stay in the cell, quote or list item that the first one goes on in. */
+/** Keeps all lines of an answer in the same cell, quote or list item. */
 function inLine(before: string, answer: string, after: string, lead: string, trail: string): string {
   if (isRow(before, after)) {
     const line = answer.trim().replace(/\s*\n\s*/g, ' ')

@@ -1,6 +1,6 @@
 const picture = /!\[[^\]\n]*\]\((?:<[^>\n]*>|[^()\s]*)(?:\s+"[^"\n]*")?\)|<img\b[^>]*>/gi
 
-/** A model writes words. Pictures of the text that it was asked about stand above its answer where it has left them out. */
+/** Adds images of the original text that are missing in the answer above it. */
 export function withPicturesOf(asked: string, answer: string): string {
   const addressOf = (markup: string) => /\]\(<?([^)>\s]+)|\bsrc=["']([^"']+)/.exec(markup)?.slice(1).find(Boolean) ?? ''
   const lost = (asked.match(picture) ?? []).filter((markup) => !answer.includes(addressOf(markup)))

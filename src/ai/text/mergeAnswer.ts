@@ -4,8 +4,8 @@ import { leafText, nodeKindOf } from '@/content/nodeKinds'
 import { isSameJson } from '@/content/richTextPatch/isSameJson'
 
 /*
- * A model reads and writes Markdown, which says less than rich text does. What it has changed is the difference between
- * the Markdown that it was shown and its answer; all else stays as the original has it.
+ * Applies the answer of a model to rich text. Models read and write Markdown, which supports less formatting. Therefore, only
+ * the differences between the Markdown sent and the answer are applied; everything else is kept from the original.
  */
 
 const spokenMarks = new Set(['bold', 'italic', 'strike', 'code', 'link'])
@@ -18,11 +18,11 @@ const spokenAttributes: Record<string, readonly string[]> = {
   mathBlock: ['latex'],
 }
 
-/** Stands for something that the model isn't shown. */
+/** Placeholders for content that isn't sent to the model. */
 export const placeholderPattern = /⟦\d+⟧/g
 const wordPattern = /⟦\d+⟧|\s+|[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{M}\p{N}_]+|./gsu
 
-/** The text without what Markdown has no words for, so that the model meets no HTML. */
+/** Removes formatting that Markdown doesn't support, so that the model receives no HTML. */
 export function stripNonMarkdown<T extends RichTextNode>(node: T): T {
   const { attrs, marks, content, ...rest } = node
   const names = spokenAttributes[node.type] ?? []
@@ -36,7 +36,7 @@ export function stripNonMarkdown<T extends RichTextNode>(node: T): T {
 
 const isSpoken = ({ type }: RichTextMark) => spokenMarks.has(type)
 
-/** `shown`: what the model's Markdown said, read in the same way as its answer. */
+/** `shown` is the Markdown sent to the model, parsed like the answer. */
 export function mergeAnswer(
   original: RichTextDocument,
   shown: RichTextDocument,
@@ -51,13 +51,13 @@ const marksIn = (node: RichTextNode) => new Set(JSON.stringify(node).match(place
 
 type Nodes = readonly RichTextNode[]
 
-/** `left`: marks that the model has left out. They stay in their lines. */
+/** `left` contains placeholders omitted by the model, which are kept in their lines. */
 type Join = (original: Nodes, shown: Nodes, answer: Nodes, left: ReadonlySet<string>) => RichTextNode[]
 
 const joinBlocks: Join = (original, shown, answer, left) => {
   if (isSameJson(shown, answer)) return [...original]
   const originals = new Map<RichTextNode | undefined, RichTextNode>()
-  /** Empty lines, of which Markdown knows nothing, by the block that they follow. */
+  /** Empty paragraphs, which Markdown doesn't support, by the preceding block. */
   const unseen = new Map<RichTextNode | undefined, RichTextNode[]>()
   let before: RichTextNode | undefined
   for (const [block, twin] of pairBlocks(original, shown)) {
@@ -105,7 +105,7 @@ function sharedAttributes({ attrs = {} }: RichTextNode, type: string): { [k: str
 
 type Pair<T> = readonly [before: T | undefined, after: T | undefined]
 
-/** Blocks that say the same, and between them those that come closest. */
+/** Pairs equal blocks, and between them the most similar ones. */
 function pairBlocks(before: Nodes, after: Nodes): Pair<RichTextNode>[] {
   const sayings = new Map([...before, ...after].map((node) => [node, `${node.type} ${wordsOf(node)}`]))
   const isSame = (one: RichTextNode, other: RichTextNode) => sayings.get(one) === sayings.get(other)
@@ -126,7 +126,7 @@ function pairBlocks(before: Nodes, after: Nodes): Pair<RichTextNode>[] {
   })
 }
 
-/** How much of their words two blocks share, from 0 to 1. */
+/** The share of common words of two blocks, from 0 to 1. */
 function alike(one: RichTextNode, other: RichTextNode): number {
   const [words, others] = [one, other].map(
     (node) =>
@@ -140,14 +140,14 @@ function alike(one: RichTextNode, other: RichTextNode): number {
   return shared / Math.max(1, Math.min(words.size, others.size))
 }
 
-/** Without blanks, which Markdown may lose. */
+/** The text of a node with normalized whitespace, which Markdown may change. */
 function wordsOf({ type, text, attrs, content }: RichTextNode): string {
   const own = text ?? (type === 'hardBreak' ? '' : leafText(type, attrs))
   return own.replace(/\s+/g, ' ').trim() + (content ?? []).map(wordsOf).join('')
 }
 
 interface Stretch<T> {
-  /** Else something took the place of something. */
+  /** Equal elements. Without it, `removed` was replaced by `added`. */
   same?: (readonly [T, T])[]
   removed: T[]
   added: T[]
@@ -177,7 +177,7 @@ function stretches<T>(
   return found
 }
 
-/** A word, a blank, or a thing that stands in the line. Parts of a word may look different. */
+/** A word, whitespace or an inline object. Parts of a word may have different formatting. */
 interface Word {
   key: string
   parts: RichTextNode[]
@@ -187,7 +187,7 @@ const joinLine: Join = (original, shown, answer, left) => {
   const [words, old, next] = [original, shown, answer].map(wordsIn) as [Word[], Word[], Word[]]
   const isSame = (one: Word, other: Word) => one.key === other.key
   const originals = new Map<Word | undefined, Word>()
-  /** Blanks that Markdown has lost, by the word that they follow. */
+  /** Whitespace lost in Markdown, by the preceding word. */
   const unseen = new Map<Word | undefined, Word[]>()
   let before: Word | undefined
   for (const { same, removed, added } of stretches(words, old, isSame)) {
@@ -232,7 +232,7 @@ const joinLine: Join = (original, shown, answer, left) => {
     }
     parts.push(...removed.filter(({ key }) => left.has(key)).flatMap(({ parts }) => parts))
     if (added.length === 0) continue
-    // New words look like those whose place they take, or else like both neighbours.
+    // New words get the formatting of the replaced words, or otherwise that common to both neighbors.
     const replaced = removed.filter(({ key }) => key !== ' ').map((word) => originals.get(word))
     const models = replaced.length > 0 ? replaced : [last, originals.get(changed[at + 1]?.same?.[0]?.[0])]
     const marks = sharedMarks(models.flatMap((word) => unspoken(word) ?? [[]]))

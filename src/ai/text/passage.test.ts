@@ -131,7 +131,7 @@ const passages: [name: string, ...RichTextNode[]][] = [
   ],
 ]
 
-it.each(passages)('one word changes, and nothing else: %s', (_, ...content) => {
+it.each(passages)('changes one word and nothing else: %s', (_, ...content) => {
   const document = documentOf(...content)
   for (const [before, after] of [
     ['peace', 'CHANGED'],
@@ -160,7 +160,7 @@ it.each(passages)('one word changes, and nothing else: %s', (_, ...content) => {
   }
 })
 
-it('what a model leaves out or says in another way', () => {
+it('handles omitted and rephrased content', () => {
   const document = documentOf(
     p(text('Quiet '), picture, text('peace', red)),
     p(text('gone')),
@@ -175,7 +175,7 @@ it('what a model leaves out or says in another way', () => {
     })
     return lines
   }
-  // No picture gets lost, and no word stays that the model took out.
+  // Images are kept, and removed words stay removed.
   expect(answer('Silence\n\n*Peace* is <u>all</u> we need')).toEqual([
     'paragraph Silence',
     'paragraph image',
@@ -185,7 +185,7 @@ it('what a model leaves out or says in another way', () => {
   expect(answer('')).toEqual(expect.arrayContaining([expect.stringContaining('image')]))
 })
 
-it('an answer that goes behind the passage shows its things once more', () => {
+it('repeats images and other objects in an answer inserted after the text', () => {
   const document = documentOf(p(text('One '), picture), node('video', { src: 'https://a.b/c.mp4' }))
   const { selectedText, contentOf, readable } = readNoteForAssistant(document, 0, document.content.size)
   expect(readable(selectedText)).toBe('One [Picture]\n\n[Video]')
@@ -196,7 +196,7 @@ it('an answer that goes behind the passage shows its things once more', () => {
   expect(names).toEqual(['paragraph', 'image', 'video', 'paragraph', 'image', 'video', 'paragraph'])
 })
 
-it('without selected words, the passage is the whole note, and what stands before the caret is known', () => {
+it('uses the whole note without a selection, and knows the text before the caret', () => {
   const document = documentOf(p(text('First')), p(text('Second')))
   const read = (from: number, to: number) => {
     const { selectedText, fullText, textBefore } = readNoteForAssistant(document, from, to)

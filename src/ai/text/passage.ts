@@ -12,19 +12,19 @@ import type { AssistSource } from './assistContext'
 import { mergeAnswer, placeholderPattern, stripNonMarkdown } from './mergeAnswer'
 import '../texts'
 
-/** An open note as the writing assistant reads it. */
+/** The content of an open note for the writing assistant. */
 interface ReadNote extends AssistSource {
-  /** false: the selection holds a part of a table, whose cells no text can take the place of. */
+  /** `false` if the selection contains a part of a table, which can't be replaced by text. */
   isReplaceable: boolean
-  /** For people: what stands behind the marks is named. */
+  /** Replaces placeholders with readable names. */
   readable(text: string): string
-  /** undefined: the answer is text as it stands. */
+  /** Converts an answer to rich text, or returns `undefined` if it is inserted as plain text. */
   contentOf(answer: string, place: 'instead' | 'behind'): Slice | undefined
 }
 
 const readable = new Set(['text', 'hardBreak', 'horizontalRule', 'mathInline', 'mathBlock'])
 
-/** Without selected words, the passage is the whole note. Code is text: nothing in it is Markdown. */
+/** Reads the selection, or the whole note without one. Code is treated as plain text, not as Markdown. */
 export function readNoteForAssistant(document: Node, from: number, to: number): ReadNote {
   const textBefore = () => takePassage(document, 0, from).text
   const $from = document.resolve(from)
@@ -67,23 +67,23 @@ function nameOf({ type, text }: RichTextNode = { type: '' }): string {
   return text ?? (hasText(key) ? t(key) : '[…]')
 }
 
-/** Rich text on its way to a model and back. */
+/** A part of a note that is sent to a model. */
 interface Passage {
-  /** What the model reads: Markdown, with a mark such as ⟦1⟧ for each thing that it couldn't understand. */
+  /** The Markdown for the model, with placeholders such as ⟦1⟧ for unsupported content. */
   text: string
-  /** Where the passage begins and ends inside of its first and last block. */
+  /** The depth at which the first and the last block are cut. */
   open: readonly [start: number, end: number]
-  /** Without parts of tables. */
+  /** `false` if it contains a part of a table. */
   isWhole: boolean
   original: RichTextDocument
-  /** What stands behind the marks. */
+  /** The content of the placeholders. */
   kept: ReadonlyMap<string, RichTextNode>
 }
 
 function takePassage(document: Node, from: number, to: number): Passage {
   const [$from, $to] = [document.resolve(from), document.resolve(to)]
   const { paragraph } = document.type.schema.nodes
-  // Words of a table's cell are words, not a table.
+  // Text within a single cell isn't treated as a table.
   let depth = $from.sharedDepth(to)
   while (depth > 0 && !(paragraph && $from.node(depth).type.contentMatch.matchType(paragraph))) depth -= 1
   const start = $from.start(depth)
@@ -107,7 +107,7 @@ function takePassage(document: Node, from: number, to: number): Passage {
 
 function markdownOf(document: RichTextDocument): string {
   const markdown = tiptapJsonToMarkdown(freezeLinkTitles(stripNonMarkdown(document)))
-  // Models write one blank in place of many, which is no change of the text.
+  // Models reduce several spaces to one, which must not count as a change.
   return stripBlockMarkerTokens(markdown.replace(/\u00a0+ /g, ' ')).trim()
 }
 
@@ -144,7 +144,7 @@ function isReadable(node: RichTextNode): boolean {
   return readable.has(node.type) || (nodeKindOf(node.type)?.holds ?? 'nothing') !== 'nothing'
 }
 
-/** No cell reaches over others. */
+/** Whether a table has no merged cells. */
 function isEven({ content = [] }: RichTextNode): boolean {
   return content.every(({ content }) =>
     content?.every(({ attrs }) => (attrs?.colspan ?? 1) === 1 && (attrs?.rowspan ?? 1) === 1),
@@ -154,8 +154,8 @@ function isEven({ content = [] }: RichTextNode): boolean {
 const isFile = (href: unknown) => typeof href === 'string' && href.includes('/api/attachments/')
 
 /**
- * What the model answered, as content for the passage's place or for one behind it. In its place, only what the model
- * has changed changes.
+ * Converts the answer to content that replaces the original (`instead`) or is inserted after it (`behind`). A replacement only
+ * changes what the model has changed.
  */
 function readAnswer(schema: Schema, passage: Passage, answer: string, place: 'instead' | 'behind'): Slice {
   const read = readMarkdown(answer, schema)
@@ -173,7 +173,7 @@ function readMarkdown(markdown: string, schema: Schema): RichTextDocument {
   return htmlToRichText(sanitizeEditorHtml(markdownToHtml(markdown, 'document')), schema)
 }
 
-/** Each kept thing in the place of its mark. What the model has left out stands at the end. */
+/** Replaces placeholders by their content. Content omitted by the model is added at the end. */
 function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], keepsAll: boolean): RichTextNode[] {
   const waiting = new Map(kept)
 

@@ -12,11 +12,11 @@ import {
 import '../texts'
 
 /*
- * What the page itself asks a model: `api.aiChat` with `buildAssistPrompt`, and `removeReasoningBlocks` over the answer. Dialogs
- * that wait for it use `useAiGeneration`; `rebaseTextChanges` puts the answer into a text in which others have written since.
+ * Prompts created by the client. Send them with `api.aiChat`, and apply `removeReasoningBlocks` to the answer. Dialogs that
+ * wait for an answer use `useAiGeneration`; `rebaseTextChanges` applies an answer to a text that was changed since.
  */
 
-/** What the writing assistant is asked to do; `ask` answers a question about the note. */
+/** The actions of the writing assistant. `ask` answers a question about the note. */
 export type AssistAction =
   | 'continue'
   | 'rewrite'
@@ -39,10 +39,10 @@ export type AssistAction =
 interface AssistPromptRequest {
   action: AssistAction
   title?: string
-  /** The whole note, plain or as Markdown. */
+  /** The text of the whole note, plain or Markdown. */
   contentText: string
   selectedText?: string
-  /** Values below 300 count as 300. */
+  /** At least 300; smaller values are increased. */
   maxInputTokens: number
   question?: string
 }
@@ -55,17 +55,17 @@ interface TextChunk {
 
 interface AssistPromptPlan {
   promptText: string
-  /** Whole, cut or digested, in pieces that the caller may go through, or the paragraphs that match the question. */
+  /** How the text was reduced: not at all, shortened, split into chunks, or to the paragraphs matching the question. */
   strategy: 'direct' | 'trimmed' | 'chunked' | 'rag'
-  /** There was more text than the budget takes. */
+  /** The text exceeded the budget. */
   truncated: boolean
-  /** For the user. */
+  /** A message for the user. */
   notice?: string
-  /** Only with "chunked". */
+  /** Only for "chunked". */
   chunks?: TextChunk[]
 }
 
-/** These change a text as a whole, so a part of it is no good. */
+/** Actions that need the complete text. */
 export const wholeTextActions: ReadonlySet<AssistAction> = new Set([
   'rewrite',
   'polish',
@@ -83,7 +83,7 @@ const stopWords = new Set(
   ).split(' '),
 )
 
-/** Fits a note of any length into one request. */
+/** Creates a prompt that fits into one request for a note of any length. */
 export function buildAssistPrompt(request: AssistPromptRequest): AssistPromptPlan {
   const { action, title, question } = request
   const content = normalizeWhitespace(request.contentText)
@@ -128,7 +128,7 @@ function shortened(
   return { promptText, strategy, truncated: true, notice: t(`aiPrompts.${notice}`) }
 }
 
-/** What tells most about a note in little room. Its labels are for the model. */
+/** A short digest of a note for suggesting titles and tags. */
 function buildTitleTagDigest(title: string | undefined, text: string, budget: number): string {
   const content = normalizeWhitespace(text)
   const opening = takeLeadingParagraphs(content, Math.floor(budget / 2))
@@ -144,7 +144,7 @@ function buildTitleTagDigest(title: string | undefined, text: string, budget: nu
   return truncateToTokenBudget(digest, budget)
 }
 
-/** The paragraphs that share words with the question, in the note's order; else its beginning. */
+/** The paragraphs that contain words of the question, in text order, or the beginning of the text. */
 export function pickRelevantParagraphs(text: string, question: string, budget: number): string {
   const terms = new Set(findTerms(question))
   const scored = splitParagraphs(normalizeWhitespace(text)).map((paragraph, index) => {
@@ -162,7 +162,7 @@ export function pickRelevantParagraphs(text: string, question: string, budget: n
   return truncateToTokenBudget(best.map(({ paragraph }) => paragraph).join('\n\n---\n\n'), budget)
 }
 
-/** Most frequent first. */
+/** The most frequent words, most frequent first. */
 function topKeywords(text: string, max = 12): string[] {
   const counts = new Map<string, number>()
   for (const term of findTerms(text)) if (!stopWords.has(term)) counts.set(term, (counts.get(term) ?? 0) + 1)
@@ -180,11 +180,11 @@ function findTerms(text: string): string[] {
 
 interface ChunkOptions {
   maxTokensPerChunk?: number
-  /** Also cuts before headings, so that a section stays together. */
+  /** Also splits before headings, so that sections stay together. */
   preserveMarkdownStructure?: boolean
 }
 
-/** Cuts at empty lines; only a paragraph above the budget is cut itself. */
+/** Splits a text at empty lines. Only paragraphs above the limit are split themselves. */
 export function chunkText(
   text: string,
   { maxTokensPerChunk = DEFAULT_CHUNK_TOKENS, preserveMarkdownStructure = true }: ChunkOptions = {},

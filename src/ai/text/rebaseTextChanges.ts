@@ -1,8 +1,7 @@
 import { type TextChange, wordChanges } from '@/lib/textChanges'
 
 /*
- * Others may write in a text while a model is asked about it. What it answers was made of the older text, and nobody's
- * later words may go for it.
+ * Applies the answer of a model to a text that others have changed while the model was working, without losing their changes.
  */
 
 export interface ChangeRange {
@@ -11,8 +10,8 @@ export interface ChangeRange {
 }
 
 /**
- * Whether the later changes stand apart from those of the answer: next to a word that it has kept. All are stretches of the
- * text that was asked about.
+ * Whether later changes are separated from those of the answer by at least one unchanged word. All ranges refer to the
+ * original text.
  */
 export function areChangesIndependent(
   answered: readonly ChangeRange[],
@@ -32,7 +31,7 @@ function meet(one: ChangeRange, other: ChangeRange): boolean {
   return (one.from < other.to && other.from < one.to) || (one.from === other.from && one.to === other.to)
 }
 
-/** What an answer changes, as changes of the text that stands there by now. null: others have changed the same words. */
+/** Converts an answer to changes of the current text. Returns `null` if others have changed the same words. */
 export function rebaseTextChanges(asked: string, answer: string, now: string): TextChange[] | null {
   const later = wordChanges(asked, now)
   const answered = wordChanges(asked, answer)

@@ -20,13 +20,13 @@ describe('answers of a model', () => {
     expect(stripReasoning(reply)).toBe(text)
   })
 
-  it('a text for a note keeps its lists, its bold words, its indentation and every sentence', () => {
+  it('keep lists, formatting, indentation and all sentences when used as text', () => {
     const text =
       '  if (a) {\n\n\n\n    b\n  }\n- 我会来\n**bold** Answer: 3\n```\nthink()\n```\n`<think>` opens, </think> ends.'
     expect(removeReasoningBlocks(`<think>hm</think>\n\n${text}\n\n`)).toBe(text)
   })
 
-  it('a title is what follows the last mark', () => {
+  it('use the text after the last "Answer:" as the title', () => {
     expect(extractFinalAnswer('思考过程：\n看\n最终答案：\n- 会议纪要')).toBe('会议纪要')
     expect(extractFinalAnswer('标题：一\nTitle: no\n标题: 二')).toBe('二')
   })
@@ -45,7 +45,7 @@ describe('answers of a model', () => {
 })
 
 describe('long notes', () => {
-  it('estimates and cuts, never through a character', () => {
+  it('are estimated and shortened without splitting characters', () => {
     expect(estimateTokens('字'.repeat(100))).toBe(110)
     expect(estimateTokens('hello')).toBe(3)
     const cut = truncateToTokenBudget(`a${'😀'.repeat(5000)}`, 100)
@@ -53,14 +53,14 @@ describe('long notes', () => {
     expect(cut.length).toBeLessThanOrEqual(600)
   })
 
-  it('are cut at paragraphs, and only too long ones inside', () => {
+  it('are split at paragraphs, and within them only if too long', () => {
     const chunks = chunkText(`# A\n\n${'字'.repeat(3600)}\n\nend`)
     expect(chunks.length).toBeGreaterThanOrEqual(4)
     expect(chunks.map(({ text }) => text.replaceAll('\n', '')).join('')).toBe(`# A${'字'.repeat(3600)}end`)
     expect(chunks.every(({ tokens }, index) => tokens <= 1810 && chunks[index]?.index === index)).toBe(true)
   })
 
-  it('are sent by what is asked', () => {
+  it('are reduced depending on the action', () => {
     const contentText = Array.from({ length: 400 }, (_, index) => `paragraph ${index} of words`).join('\n\n')
     const plan = (request: object) =>
       buildAssistPrompt({ action: 'polish', contentText, maxInputTokens: 300, ...request })
@@ -77,7 +77,7 @@ describe('long notes', () => {
     expect(plan({ contentText: ' ' }).promptText).toBe('')
   })
 
-  it('give the passages that match a question, else their beginning', () => {
+  it('are reduced to the paragraphs matching a question, or their beginning', () => {
     expect(pickRelevantParagraphs('# One\n\nabout cats\n\nabout dogs', 'any DOGS here', 500)).toBe(
       '# One\n\n---\n\nabout dogs',
     )
@@ -88,7 +88,7 @@ describe('long notes', () => {
   })
 })
 
-it('without selected words, "continue" reads up to the caret and all else the note, each as far as the model takes it', () => {
+it('without a selection, "continue" uses the text before the caret, and other actions use the note', () => {
   const lines = Array.from({ length: 900 }, (_, index) => `line ${index} of a note`)
   const writing = { selectedText: '', fullText: lines.join('\n'), textBefore: () => lines.slice(0, 800).join('\n') }
   const before = selectAssistContext('continue', writing, 300)
@@ -172,7 +172,7 @@ it.each([
   expect(before + formatForReplacement(before, 'words', answer, after) + after).toBe(written)
 })
 
-it('an answer to several items, lines of a quote or rows keeps their marks', () => {
+it('keeps the marks of several list items, quoted lines or table rows', () => {
   for (const [before, words] of [
     ['- ', 'milk\n- eggs'],
     ['> ', 'one\n> two'],
@@ -203,7 +203,7 @@ it.each([
   expect(hasPlaceInRow(before, answer, after)).toBe(hasPlace)
 })
 
-it('a picture that an answer leaves out stays above it', () => {
+it('adds images missing in an answer above it', () => {
   const asked = 'See ![photo 2](/api/attachments/1) and <img src="/api/attachments/2" width="80" />.'
   expect(withPicturesOf(asked, 'Short.')).toBe(
     '![photo 2](/api/attachments/1)\n\n<img src="/api/attachments/2" width="80" />\n\nShort.',

@@ -1,9 +1,9 @@
 import { sliceText } from '@/lib/sliceText'
 
-/** How much text goes into one piece of a long note. */
+/** Default size of the chunks of long notes. */
 export const DEFAULT_CHUNK_TOKENS = 1800
 
-/** A guess that holds for Chinese and Latin text alike; models count in their own ways. */
+/** Estimates the number of tokens for Chinese and Latin text. Models count differently. */
 export function estimateTokens(text: string): number {
   if (!text) return 0
   const chinese = text.match(/[\u3400-\u4dbf\u4e00-\u9fff]/g)?.length ?? 0
@@ -11,7 +11,7 @@ export function estimateTokens(text: string): number {
   return Math.ceil((chinese * 11 + words * 13) / 10 + (text.length - chinese) / 6)
 }
 
-/** The beginning of a text, as far as the budget reaches. */
+/** Shortens a text to the budget. */
 export function truncateToTokenBudget(text: string, budget: number): string {
   const estimate = estimateTokens(text)
   if (estimate <= budget) return text.trim()
@@ -33,7 +33,7 @@ export function normalizeWhitespace(text = ''): string {
     .trim()
 }
 
-/** The pieces between empty lines. */
+/** Splits a text at empty lines. */
 export function splitParagraphs(text: string): string[] {
   return text
     .split(/\n\s*\n/)
@@ -52,7 +52,7 @@ export function extractMarkdownListItems(text: string, max = 10): string[] {
   return markedLines(lines, /^(?:[-*+]|\d+[.)、])\s+/, max)
 }
 
-/** What stands behind the mark, line by line. */
+/** The text after a mark in each matching line. */
 function markedLines(lines: readonly string[], mark: RegExp, max: number): string[] {
   return lines
     .filter((line) => mark.test(line))
