@@ -24,20 +24,20 @@ const everything = doc(heading, p('one'), bold, linked, list, p('two'), table, p
 const cases: [name: string, edit: (editor: Editor) => void, operations: string[] | null][] = [
   ['a word in a paragraph', (e) => write(e, 'one'), ['update']],
   ['a word in a heading', (e) => write(e, 'Title'), ['update']],
-  ['a word beside a bold one', (e) => write(e, 'strong'), ['replace']],
+  ['a word next to a bold one', (e) => write(e, 'strong'), ['replace']],
   ['a word in a link', (e) => write(e, 'linked'), ['replace']],
   ['a word in a list item', (e) => write(e, 'second'), ['update']],
   ['a word in a table', (e) => write(e, 'c1'), ['replace']],
-  ['a paragraph made a heading', (e) => at(e, 'one').setHeading({ level: 3 }), ['replace']],
+  ['a paragraph converted to a heading', (e) => at(e, 'one').setHeading({ level: 3 }), ['replace']],
   ['a new last paragraph', (e) => enter(e, 'four', 'five'), ['create']],
   ['a new paragraph between others', (e) => enter(e, 'one', 'x'), ['create', 'move']],
-  ['a paragraph gone', (e) => remove(e, 'three'), ['delete']],
+  ['a deleted paragraph', (e) => remove(e, 'three'), ['delete']],
   ['a new list item', (e) => enter(e, 'second', 'x'), ['create listItem']],
   ['two new list items', (e) => enter(e, 'second', 'x', 'y'), ['create listItem', 'create listItem']],
   ['a list item indented', (e) => at(e, 'second').sinkListItem('listItem'), ['move listItem']],
   ['a list item lifted out', (e) => at(e, 'first').liftListItem('listItem'), ['lift listItem']],
-  ['words in a table and far above it', (e) => write(e, 'c1', 'one'), null],
-  ['a list made a quote', (e) => at(e, 'one').toggleBlockquote(), null],
+  ['edits in a table and far above it', (e) => write(e, 'c1', 'one'), null],
+  ['a list converted to a quote', (e) => at(e, 'one').toggleBlockquote(), null],
 ]
 
 const at = (editor: Editor, text: string) => {

@@ -33,7 +33,7 @@ describe('a remote change', () => {
   const changed = (places: Record<number, JSONContent>) => doc(...many.map((one, index) => places[index] ?? one))
   it.each([
     [
-      'changes in blocks before and behind',
+      'changes in blocks before and after',
       doc(...many),
       changed({ 1: named('new', 'b1'), 9: named('!', 'b9') }),
       'text 5|',
@@ -53,7 +53,7 @@ describe('a remote change', () => {
       doc(block('horizontalRule'), list('a', 'c'), named('x')),
       'x|',
     ],
-  ])('%s: the caret stays', (_, before, after, expected) => {
+  ])('keeps the caret: %s', (_, before, after, expected) => {
     expect(take(before, after, expected.replace('|', '')).at).toBe(expected)
   })
 
@@ -113,17 +113,17 @@ describe('caret and selection stay at the same characters while another user', (
   const cells = (...blocks: JSONContent[]) =>
     block('table', block('tableRow', block('tableCell', ...blocks), block('tableCell', p('mike'))))
   it.each<[string, JSONContent, (editor: Editor) => unknown]>([
-    ['takes it out of a list', items, ({ commands }) => commands.toggleBulletList()],
+    ['moves it out of a list', items, ({ commands }) => commands.toggleBulletList()],
     [
-      'takes it out of a list within a list',
+      'moves it out of a nested list',
       block('bulletList', block('listItem', p('top'), items)),
       ({ commands }) => commands.liftListItem('listItem'),
     ],
     ['makes it an item', p(line), ({ commands }) => commands.toggleBulletList()],
     ['makes it a task', items, ({ commands }) => commands.toggleTaskList()],
     ['ticks it', tasks, ({ commands }) => commands.updateAttributes('taskItem', { checked: true })],
-    ['makes it a part of the item above', items, (editor) => press(editor, 'Backspace')],
-    ['takes it out of a quote', quote, ({ commands }) => commands.toggleBlockquote()],
+    ['joins it with the item above', items, (editor) => press(editor, 'Backspace')],
+    ['moves it out of a quote', quote, ({ commands }) => commands.toggleBlockquote()],
     ['presses Backspace at its start in a quote', quote, (editor) => press(editor, 'Backspace')],
     ['makes it a heading', p(line), ({ commands }) => commands.toggleHeading({ level: 2 })],
     [
@@ -138,7 +138,7 @@ describe('caret and selection stay at the same characters while another user', (
     ],
     ['makes it code', p(line), ({ commands }) => commands.toggleCodeBlock()],
     ['makes it an item in a table', cells(p(line)), ({ commands }) => commands.toggleBulletList()],
-    ['takes it out of a list in a table', cells(items), ({ commands }) => commands.toggleBulletList()],
+    ['moves it out of a list in a table', cells(items), ({ commands }) => commands.toggleBulletList()],
     ['makes its cell a heading', cells(p(line)), ({ commands }) => commands.toggleHeaderRow()],
   ])('%s, and undoes it', (_, before, act) => {
     const { editor: other } = openEditor(doc(p('top'), before, p('bottom')))

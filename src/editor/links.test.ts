@@ -14,7 +14,7 @@ it.each([
   ['见https://a.b/c（完）', false, 'https://a.b/c'],
   ['(see www.a.b/c).', false, 'https://www.a.b/c)'],
   ['13800138000 https://a.b.', false, 'https://a.b'],
-])('finds what can be called or opened in %j', (text, touch, href) => {
+])('finds a phone number or an address in %j', (text, touch, href) => {
   expect(detectPhoneOrUrl(text, touch)?.href).toBe(href)
 })
 
@@ -25,7 +25,7 @@ it.each([
   ['SMS:123', 'SMS:123', null],
   ['/here ""', '/here', null],
   ['javascript:alert(1)', 'https://javascript:alert(1)', null],
-])('reads the answer %j', (answer, href, title) => {
+])('parses the input %j', (answer, href, title) => {
   expect(parseLinkAnswer(answer)).toMatchObject({ href, title })
 })
 
@@ -39,7 +39,7 @@ it.each([
   ['他说“好”', '他说“好”'],
   ['wait…', 'wait…'],
   ['“x” ', '“x”'],
-])('a link keeps the sign that ends its words, and no blank behind it: %j', (text, expected) => {
+])('a link keeps its final punctuation, but no trailing space: %j', (text, expected) => {
   const { editor } = openEditor(doc(p('one')))
   const marks = [{ type: 'link', attrs: { href: 'https://a.b' } }]
   editor.commands.insertContentAt(4, [{ type: 'text', text, marks }])

@@ -131,10 +131,10 @@ describe('local edits', () => {
   })
 
   it.each([
-    ['nothing said', async () => undefined, true],
+    ['no result', async () => undefined, true],
     ['not confirmed', async () => false, false],
     ['a failure', () => Promise.reject(new Error('offline')), false],
-  ])('"saved" depends on the save: %s', async (_, answer, saved) => {
+  ])('saveNow reports the result of the save: %s', async (_, answer, saved) => {
     const { sync, emit } = open()
     emit.mockImplementation(answer as () => Promise<boolean>)
     expect(await sync.saveNow()).toBe(saved)

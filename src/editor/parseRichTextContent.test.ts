@@ -4,18 +4,18 @@ import { block, doc, openEditor, outline, p } from './testEditor'
 it.each([
   ['nothing', '', 'paragraph'],
   ['an empty document', '{"type":"doc","content":[]}', 'paragraph'],
-  ['text without letters', JSON.stringify(doc(block('paragraph', { type: 'text', text: '' }))), 'paragraph'],
+  ['an empty text node', JSON.stringify(doc(block('paragraph', { type: 'text', text: '' }))), 'paragraph'],
   ['a stored document', JSON.stringify(doc(p('a'))), 'paragraph("a")'],
   ['a node by itself', JSON.stringify(p('a')), 'paragraph("a")'],
   [
-    'pictures as blocks',
+    'block images',
     JSON.stringify(doc({ type: 'image', attrs: { src: 'a' } }, p('b'))),
     'paragraph(image), paragraph("b")',
   ],
   ['an unknown block', JSON.stringify(doc({ type: 'callout', content: [p('kept')] })), 'paragraph("kept")'],
   ['HTML', '<h2>a</h2><p><b>b</b></p>', 'heading("a"), paragraph(bold("b"))'],
   ['Markdown', '# a\n\n- b', 'heading("a"), bulletList(listItem(paragraph("b")))'],
-  ['a document cut off', '{"type":"doc","content":[{"ty', 'paragraph("{\\"type\\":\\"doc\\",\\"content\\":[{\\"ty")'],
+  ['truncated JSON', '{"type":"doc","content":[{"ty', 'paragraph("{\\"type\\":\\"doc\\",\\"content\\":[{\\"ty")'],
 ])('shows %s', (_, content, expected) => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   vi.spyOn(console, 'warn').mockImplementation(() => {})

@@ -27,7 +27,7 @@ it.each<[string, JSONContent[], (editor: Editor) => unknown, JSONContent[], stri
   ['a paragraph', abc, (editor) => remove(editor, 'b'), [named('a'), later, named('c')], 'a / b, later / c'],
   ['one of several paragraphs', abc, (editor) => remove(editor, 'a', 'c'), [later], 'a / b, later / c'],
   [
-    'a paragraph that now stands elsewhere',
+    'a paragraph that was moved',
     abc,
     (editor) => remove(editor, 'a', 'b'),
     [named('c'), named('new'), later],
@@ -62,7 +62,7 @@ it.each<[string, JSONContent[], (editor: Editor) => unknown, JSONContent[], stri
     'a / b, later / c / d',
   ],
 ])(
-  '%s that came back with words of others stands there once when its writer undoes',
+  'undoing the deletion of %s that was restored with remote changes does not duplicate it',
   async (_, before, act, back, expected) => {
     const { editor, written, save, receive } = openAmongOthers(...before)
     select(editor, 'b')

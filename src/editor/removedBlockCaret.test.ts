@@ -58,24 +58,24 @@ it.each<[string, JSONContent[], JSONContent[], string]>([
   ],
   ['in a note that is empty now', [taken], [named('', 'left')], 'paragraph("xy")'],
   [
-    'whose words are there under another id',
+    'and its text exists under another id',
     [a, taken, b],
     [a, named('taken over', 'new'), b],
     'paragraph("a"), paragraph("takxyen over"), paragraph("b")',
   ],
-])('words typed where a paragraph was taken %s', (_, before, after, expected) => {
+])('text typed where a paragraph was removed %s', (_, before, after, expected) => {
   const editor = openWithout(before, after)
   type(editor, 'xy')
   expect(outline(editor)).toBe(expected)
 })
 
 it.each<[string, string, JSONContent[], JSONContent[], string]>([
-  ['made the end of the one above', 'tak', [a, taken, b], [named('ataken', 'a'), b], 'atak!en / b'],
+  ['appended to the one above', 'tak', [a, taken, b], [named('ataken', 'a'), b], 'atak!en / b'],
   ['joined with the one below', 'taken', [a, taken, b], [a, named('takenb', 'taken')], 'a / taken!b'],
-  ['divided before the caret', 'taken', [taken, b], [named('ta', 'taken'), named('ken', 'n'), b], 'ta / ken! / b'],
-  ['divided behind it', 'ta', [taken, b], [named('tak', 'taken'), named('en', 'n'), b], 'ta!k / en / b'],
+  ['split before the caret', 'taken', [taken, b], [named('ta', 'taken'), named('ken', 'n'), b], 'ta / ken! / b'],
+  ['split after the caret', 'ta', [taken, b], [named('tak', 'taken'), named('en', 'n'), b], 'ta!k / en / b'],
   ['continued at its end', 'taken', [taken, b], [named('taken, too', 'taken'), b], 'taken, too! / b'],
-])('the caret stays between its words when their paragraph is %s', (_, words, before, after, expected) => {
+])('the caret keeps its position in the text when its paragraph is %s', (_, words, before, after, expected) => {
   const { editor } = openEditor(doc(...before))
   select(editor, words)
   receive(editor, ...after)
@@ -92,17 +92,17 @@ const sameList = (...items: JSONContent[][]) =>
 it.each<[string, JSONContent[], JSONContent[][]]>([
   ['joined with the one above', [a, taken, b], [[named('a, too taken!', 'a'), b]]],
   [
-    'joined and divided again',
+    'joined and split again',
     [a, taken, b],
     [
       [named('ataken!', 'a'), b],
       [a, named('taken!', 'taken'), b],
     ],
   ],
-  ['divided', [taken, b], [[named('ta', 'taken'), named('ken!', 'new'), b]]],
+  ['split', [taken, b], [[named('ta', 'taken'), named('ken!', 'new'), b]]],
   ['joined with the item above', [sameList([a], [taken])], [[sameList([named('ataken!', 'a')])]]],
-  ['divided into items', [sameList([taken])], [[sameList([named('ta', 'taken')], [named('ken!', 'new')])]]],
-])('what was typed can be undone when its paragraph is %s', (_, before, states) => {
+  ['split into items', [sameList([taken])], [[sameList([named('ta', 'taken')], [named('ken!', 'new')])]]],
+])('typing can be undone after its paragraph was %s', (_, before, states) => {
   const { editor } = openEditor(doc(...before))
   select(editor, 'taken')
   type(editor, '!')

@@ -4,9 +4,9 @@ import { buildSaveAck, isNewerNoteVersion, isRedundantTitleUpdate, mergeEditorUp
 it.each([
   ['no editor', undefined, 'server', false],
   ['nothing typed since', 'sent', 'server', false],
-  ['typed on', 'newer', 'server', true],
-  ['the server kept it as it was', 'sent', 'sent', true],
-])('an answer to a save: %s', (_, shown, serverContent, preserveLocalEditor) => {
+  ['typed more since', 'newer', 'server', true],
+  ['the server stored the text unchanged', 'sent', 'sent', true],
+])('acknowledges a save: %s', (_, shown, serverContent, preserveLocalEditor) => {
   const editorSnapshot = shown === undefined ? null : { content: shown, contentText: '' }
   const save = { serverContent, sentContent: 'sent', editorSnapshot, fallbackContentText: 'text' }
   expect(buildSaveAck(save)).toEqual({ content: serverContent, contentText: 'text', preserveLocalEditor })

@@ -5,7 +5,7 @@ it.each([
   ['Plan Ann', 'a', { title: 'Plan Anna', _baseTitle: 'Plan' }],
   ['Plan Ann', ' and Bob', { title: 'Plan Ann and Bob', _baseTitle: 'Plan Ann' }],
   ['Plan Ann', '', null],
-])('while somebody types, others name the note "%s", too; typed on with "%s"', (others, more, handedOver) => {
+])('merges the remote title "%s" with the same typed title, continued with "%s"', (others, more, handedOver) => {
   let text = 'Plan Ann'
   const write = (title: string) => {
     text = title

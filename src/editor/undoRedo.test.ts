@@ -24,7 +24,7 @@ it.each<[string, JSONContent, (editor: Editor) => void, Others, string, string]>
     'I bring the tickets and food today',
   ],
   [
-    'a sentence that others have divided',
+    'a sentence that others have split',
     block('bulletList', item('I')),
     (editor) => type(editor, ' bring tickets today'),
     () => [block('bulletList', item('I bring', 'I'), item('tickets and food today', 'new'))],
@@ -51,7 +51,7 @@ it.each<[string, JSONContent, (editor: Editor) => void, Others, string, string]>
     'I / bring food /  /  /  /  / ',
   ],
   [
-    'words that have replaced older ones',
+    'text that replaced older text',
     named('I'),
     (editor) => {
       select(editor, 'I', true)
@@ -62,7 +62,7 @@ it.each<[string, JSONContent, (editor: Editor) => void, Others, string, string]>
     'we all together bring',
   ],
   [
-    'replacing everywhere',
+    '"Replace all"',
     named('I and I'),
     (editor) => {
       dispatchSearch(editor, { query: 'I' })
@@ -72,7 +72,7 @@ it.each<[string, JSONContent, (editor: Editor) => void, Others, string, string]>
     'we two all and I',
     'we two all and we all',
   ],
-])('taking back %s leaves there what others have written since', async (_, before, act, others, undone, redone) => {
+])('undoing %s keeps text that others have added since', async (_, before, act, others, undone, redone) => {
   const { editor, written, save, receive } = openAmongOthers(before)
   select(editor, 'I')
   act(editor)

@@ -50,8 +50,12 @@ describe('an image from a file', () => {
   })
 
   it.each([
-    ['takes the place of selected words', 'a big word b', 'paragraph("a ", image, " b")'],
-    ['but of nothing that was written in them since', 'a big new word b', 'paragraph("a big new word", image, " b")'],
+    ['replaces the selected text', 'a big word b', 'paragraph("a ", image, " b")'],
+    [
+      'is inserted after the selected text if that was changed since',
+      'a big new word b',
+      'paragraph("a big new word", image, " b")',
+    ],
   ])('%s', async (_, theirs, expected) => {
     const { editor, session } = openEditor(doc(p('a big word b', { blockId: 'a' })))
     select(editor, 'big word', true)
@@ -65,9 +69,9 @@ describe('an image from a file', () => {
   })
 
   it.each([
-    ['is put into the text when the upload fails', 'x', new Error('offline'), 'paragraph("x", image)'],
-    ['but not into a note that would open read-only with it', 'x'.repeat(999_000), new Error('offline'), null],
-    ['or that a proxy would then refuse as it did the picture', 'x', refusedByProxy, 'paragraph("x")'],
+    ['is embedded in the text if the upload fails', 'x', new Error('offline'), 'paragraph("x", image)'],
+    ['is not embedded if the note would become too long to edit', 'x'.repeat(999_000), new Error('offline'), null],
+    ['is not embedded if a proxy has refused its size', 'x', refusedByProxy, 'paragraph("x")'],
   ])('%s', async (_, text, error, expected) => {
     const { editor, session } = openEditor(doc(p(text)))
     editor.commands.focus('end')
@@ -168,24 +172,32 @@ describe('an answer of the assistant', () => {
   const below = 'paragraph("Good sentence there.")'
 
   it.each([
-    ['takes the place of its words', line('a', 'Bad sentence here.'), 'paragraph("Good sentence there.")'],
     [
-      'leaves what others have written there since',
+      'replaces the selected text and nothing else',
+      line('a', 'Bad sentence here.'),
+      'paragraph("Good sentence there.")',
+    ],
+    [
+      'keeps text that others have added within it',
       line('a', 'Bad sentence ', bold('with more'), ' here.'),
       'paragraph("Good sentence ", bold("with more"), " there.")',
     ],
-    ['and before', line('a', 'A Bad, long sentence here.'), 'paragraph("A Good, long sentence there.")'],
     [
-      'stands below words that others have changed, too',
+      'keeps text that others have added before it',
+      line('a', 'A Bad, long sentence here.'),
+      'paragraph("A Good, long sentence there.")',
+    ],
+    [
+      'is inserted below if others have changed the same text',
       line('a', 'Bad sentence he and she re.'),
       `paragraph("Bad sentence he and she re."), ${below}`,
     ],
     [
-      'finds them in a list that others have made of them',
+      'replaces the text if others have converted it to a list',
       list(line('a', 'Bad sentence here, too.')),
       'bulletList(listItem(paragraph("Good sentence there, too.")))',
     ],
-    ['and below what others have put in their place', line('b', 'x'), `paragraph("x"), ${below}`],
+    ['is inserted below if others have replaced the paragraph', line('b', 'x'), `paragraph("x"), ${below}`],
   ])('%s', (_, theirs, expected) => {
     const { editor, session } = openEditor(doc(line('a', 'Bad sentence here.'), line('end', 'end')))
     vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 0, left: 0, right: 0 })
@@ -205,18 +217,15 @@ it.each([
   ['It rained.', 'We went out.', 'Then it stopped.', 'paragraph("It rained. Then it stopped. We went out.")'],
   ['It rained. ', '', 'Then it stopped.', 'paragraph("It rained. Then it stopped.")'],
   ['下雨了。', '', '后来停了。', 'paragraph("下雨了。后来停了。")'],
-])(
-  'what the assistant goes on with behind "%s" and before "%s" is a sentence of its own',
-  (before, after, answer, expected) => {
-    const { editor, session } = openEditor(doc(p(before + after)))
-    vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 0, left: 0, right: 0 })
-    editor.commands.setTextSelection(1 + before.length)
-    openAiAssistant(session)
-    const { document, from, to } = (session.aiAssistance.get() as AiAssistance).asked
-    insertAiResult(session, answer, 'behind', readNoteForAssistant(document, from, to).contentOf)
-    expect(outline(editor)).toBe(expected)
-  },
-)
+])('adds spaces around text that the assistant inserts between "%s" and "%s"', (before, after, answer, expected) => {
+  const { editor, session } = openEditor(doc(p(before + after)))
+  vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 0, left: 0, right: 0 })
+  editor.commands.setTextSelection(1 + before.length)
+  openAiAssistant(session)
+  const { document, from, to } = (session.aiAssistance.get() as AiAssistance).asked
+  insertAiResult(session, answer, 'behind', readNoteForAssistant(document, from, to).contentOf)
+  expect(outline(editor)).toBe(expected)
+})
 
 describe('a block that the assistant continues', () => {
   const list = (...items: string[]) => block('bulletList', ...items.map((item) => block('listItem', p(item))))
@@ -224,25 +233,35 @@ describe('a block that the assistant continues', () => {
     `bulletList(${items.map((item) => `listItem(paragraph("${item}"))`).join(', ')})`
 
   it.each([
-    ['stands below the line', p('Then|'), '- a\n- b', `paragraph("Then"), ${shown('a', 'b')}`],
-    ['also within a text', p('Then| we'), '- a\n- b', `paragraph("Then"), ${shown('a', 'b')}, paragraph(" we")`],
+    ['is inserted below the line', p('Then|'), '- a\n- b', `paragraph("Then"), ${shown('a', 'b')}`],
     [
-      'whatever it is',
+      'splits the text at the caret',
+      p('Then| we'),
+      '- a\n- b',
+      `paragraph("Then"), ${shown('a', 'b')}, paragraph(" we")`,
+    ],
+    [
+      'can be a heading with paragraphs',
       p('Then|'),
       '## Sun\n\nIt *shone*.',
       'paragraph("Then"), heading("Sun"), paragraph("It ", italic("shone"), ".")',
     ],
-    ['goes on with its list', list('Then|', 'end'), '- a\n- b', shown('Then', 'a', 'b', 'end')],
-    ['also within an item', list('Then| we', 'end'), '- a\n- b', shown('Then', 'a', 'b', ' we', 'end')],
-    ['and with an item that is begun', list('Then', '|'), '- a\n- b', shown('Then', 'a', 'b')],
+    ['continues the list', list('Then|', 'end'), '- a\n- b', shown('Then', 'a', 'b', 'end')],
+    ['splits a list item at the caret', list('Then| we', 'end'), '- a\n- b', shown('Then', 'a', 'b', ' we', 'end')],
+    ['fills an empty list item', list('Then', '|'), '- a\n- b', shown('Then', 'a', 'b')],
     [
-      'stands above the first word',
+      'is inserted above the text if the caret is at its start',
       p('|Then'),
       'It *shone*.',
       'paragraph("It ", italic("shone"), "."), paragraph("Then")',
     ],
-    ['above a heading', block('heading', { type: 'text', text: '|Sun' }), 'a', 'paragraph("a"), heading("Sun")'],
-    ['and above an item', list('Then', '|end'), '- a\n- b', shown('Then', 'a', 'b', 'end')],
+    [
+      'is inserted above a heading',
+      block('heading', { type: 'text', text: '|Sun' }),
+      'a',
+      'paragraph("a"), heading("Sun")',
+    ],
+    ['is inserted above a list item', list('Then', '|end'), '- a\n- b', shown('Then', 'a', 'b', 'end')],
   ])('%s', (_, before, answer, expected) => {
     const { editor, session } = openEditor(doc(before))
     vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 0, left: 0, right: 0 })

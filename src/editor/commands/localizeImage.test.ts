@@ -11,6 +11,6 @@ it.each([
   ['data:image/png;base64,AA==', false],
   ['https://', false],
   [undefined, false],
-])('%s can be kept: %s', (src, expected) => {
+])('%s can be saved as an attachment: %s', (src, expected) => {
   expect(isLocalizableImageUrl(src)).toBe(expected)
 })

@@ -15,21 +15,21 @@ const link = (text: string) => `<a href="/api/attachments/${old}">${text}</a>`
 
 it.each([
   [
-    'every paragraph around the link stays, and so do words of the writer',
+    'keeps the text around the link, and link texts written by the user',
     `<p>before</p><p>see 📎 ${link('Plan.docx (1 KB)')} or ${link('the <strong>plan</strong>')}</p><p>after</p>`,
     ['before', 'see 📎 [Plan 2.docx (2.0 KB)] or [the ][plan]', 'after'],
   ],
   [
-    'a note that is only the card gets the new name',
+    'renames a note that contains only the title and the link',
     `<h1>Plan</h1><p>${link('📎 Plan.docx (1 KB)')}</p>`,
     ['Plan 2', '[📎 Plan 2.docx (2.0 KB)]'],
   ],
   [
-    'a title with other text below keeps its name',
+    'keeps the title of a note with other text',
     `<h1>Plan</h1><p>My ${link('Plan.docx')}</p>`,
     ['Plan', 'My [Plan 2.docx (2.0 KB)]'],
   ],
-])('%s, and one undo brings the old file back', (_, html, expected) => {
+])('%s, and one undo restores the old file', (_, html, expected) => {
   const { editor } = openEditor(html)
   const before = editor.getHTML()
   expect(relinkWordFile(editor, old, stored)).toBe(true)

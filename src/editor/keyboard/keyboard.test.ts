@@ -26,11 +26,11 @@ describe('Tab', () => {
 
   it.each([
     ['indents a paragraph', doc(p('a')), 1, 'paragraph("a")', 1],
-    ['leaves a paragraph at the margin to the browser', doc(p('a')), -1, 'paragraph("a")', 0],
-    ['indents code by blanks', doc(code('a')), 1, 'codeBlock("a  ")', 0],
-    ['takes back two blanks', doc(code('a  ')), -1, 'codeBlock("a")', 0],
-    ['takes back one blank', doc(code('a ')), -1, 'codeBlock("a")', 0],
-    ['leaves the end of the line above alone', doc(code('a\n')), -1, 'codeBlock("a\\n")', 0],
+    ['ignores Shift+Tab in a paragraph without indentation', doc(p('a')), -1, 'paragraph("a")', 0],
+    ['indents code with spaces', doc(code('a')), 1, 'codeBlock("a  ")', 0],
+    ['removes two spaces', doc(code('a  ')), -1, 'codeBlock("a")', 0],
+    ['removes a single space', doc(code('a ')), -1, 'codeBlock("a")', 0],
+    ['does not change the line above', doc(code('a\n')), -1, 'codeBlock("a\\n")', 0],
   ])('%s', (_, content, direction, expected, level) => {
     const { editor } = openEditor(content)
     editor.commands.focus('end')
@@ -195,7 +195,7 @@ it.each([
   ['a table', table],
   ['a table in a list', block('bulletList', item(p('item'), table))],
   ['a table in a quote', block('blockquote', p('words'), table)],
-])('Ctrl+End goes behind the last word of %s, and Ctrl+Home back', (_, last) => {
+])('Ctrl+End moves the caret to the end of %s, and Ctrl+Home to the start of the note', (_, last) => {
   const { editor } = openEditor(doc(p('first'), last))
   select(editor, 'first')
   press(editor, 'End', { ctrlKey: true })

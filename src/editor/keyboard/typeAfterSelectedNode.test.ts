@@ -19,12 +19,12 @@ function type(editor: Editor, text: string): void {
 }
 
 it.each<[string, JSONContent[], number, string]>([
-  ['a formula that ends the note', [formula], 0, 'mathBlock, paragraph("ab")'],
+  ['a formula at the end of the note', [formula], 0, 'mathBlock, paragraph("ab")'],
   ['a footnote before a video', [footnote, video], 0, 'footnoteDefinition, paragraph("ab"), video'],
   ['a video before an empty line', [video, p()], 0, 'video, paragraph("ab")'],
-  ['a video before other words', [video, p('c')], 0, 'video, paragraph("ab"), paragraph("c")'],
-  ['a formula among words', [block('paragraph', inline)], 1, 'paragraph(mathInline, "ab")'],
-])('letters typed on %s go behind it', (_, content, position, expected) => {
+  ['a video before other text', [video, p('c')], 0, 'video, paragraph("ab"), paragraph("c")'],
+  ['an inline formula', [block('paragraph', inline)], 1, 'paragraph(mathInline, "ab")'],
+])('text typed while %s is selected is added after it', (_, content, position, expected) => {
   const { editor } = openEditor(doc(...content))
   editor.commands.setNodeSelection(position)
   type(editor, 'ab')
@@ -34,7 +34,7 @@ it.each<[string, JSONContent[], number, string]>([
 it.each([
   ['$$', 'mathBlock'],
   ['![[note:01234567-89ab-cdef-0123-456789abcdef#blk:a]] ', 'blockEmbed'],
-])('%s above a footnote leaves it alone, and so does the next letter', (typed, name) => {
+])('typing %s above a footnote does not replace the footnote, nor does the next character', (typed, name) => {
   const { editor } = openEditor(doc(p(), footnote))
   editor.commands.setTextSelection(1)
   type(editor, `${typed}x`)
@@ -44,7 +44,7 @@ it.each([
 it.each([
   ['a divider', insertDivider, 'horizontalRule, paragraph("x"), mathBlock'],
   ['a formula', insertEmptyMathBlock, 'mathBlock, paragraph("x"), mathBlock'],
-])('%s inserted above a formula, too', (_, insert, expected) => {
+])('inserting %s above a formula does not replace the formula', (_, insert, expected) => {
   const { editor, session } = openEditor(doc(p(), formula))
   editor.commands.setTextSelection(1)
   insert(session)
@@ -63,13 +63,13 @@ const send = (editor: Editor, event: Event) => editor.view.dom.dispatchEvent(eve
 
 it.each<[string, (editor: Editor) => unknown]>([
   [
-    'dictated words',
+    'dictated text',
     (editor) => send(editor, new InputEvent('beforeinput', { inputType: 'insertText', data: 'x', cancelable: true })),
   ],
   ['a line break', (editor) => editor.commands.setHardBreak()],
   ['a command', (editor) => editor.commands.insertContent('x')],
-  ['a picture', (editor) => editor.commands.insertContent({ type: 'image', attrs: { src: '/a.png' } })],
-])('%s on a selected block go behind it, and leave the one below alone', (_, write) => {
+  ['an image', (editor) => editor.commands.insertContent({ type: 'image', attrs: { src: '/a.png' } })],
+])('%s inserted on a selected block is added after it, and does not replace the next one', (_, write) => {
   const { editor } = openEditor(doc({ type: 'horizontalRule' }, formula))
   editor.commands.setNodeSelection(0)
   write(editor)

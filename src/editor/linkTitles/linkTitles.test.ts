@@ -118,13 +118,37 @@ const typeFirst = (editor: Editor) => {
 
 describe('a link whose text is edited', () => {
   const edits: [string, selected: string, isWhole: boolean, edit: (editor: Editor) => void, string[]][] = [
-    ['within', 'Plan', false, (editor) => type(editor, 's'), ['Plans 2027 alias']],
-    ['right behind them', '2027', false, (editor) => type(editor, 's'), ['Plan 2027 auto']],
-    ['right behind them, in bold', '2027', false, (editor) => typeBold(editor, 's'), ['Plan 2027 auto']],
-    ['right before them', '', false, typeFirst, ['Plan 2027 auto']],
-    ['in two', 'Plan', false, (editor) => editor.commands.splitBlock(), ['Plan alias', ' 2027 alias']],
-    ['as a whole', 'Plan 2027', true, (editor) => type(editor, 'ours'), ['ours alias']],
-    ['in their looks alone', '2027', true, (editor) => editor.commands.toggleBold(), ['Plan  auto', '2027 auto']],
+    ['gets a fixed text', 'Plan', false, (editor) => type(editor, 's'), ['Plans 2027 alias']],
+    ['does not include text typed right after it', '2027', false, (editor) => type(editor, 's'), ['Plan 2027 auto']],
+    [
+      'does not include bold text typed right after it',
+      '2027',
+      false,
+      (editor) => typeBold(editor, 's'),
+      ['Plan 2027 auto'],
+    ],
+    ['does not include text typed right before it', '', false, typeFirst, ['Plan 2027 auto']],
+    [
+      'is split into two links with fixed texts',
+      'Plan',
+      false,
+      (editor) => editor.commands.splitBlock(),
+      ['Plan alias', ' 2027 alias'],
+    ],
+    [
+      'gets a fixed text if it is replaced as a whole',
+      'Plan 2027',
+      true,
+      (editor) => type(editor, 'ours'),
+      ['ours alias'],
+    ],
+    [
+      'keeps its automatic title if only the formatting changes',
+      '2027',
+      true,
+      (editor) => editor.commands.toggleBold(),
+      ['Plan  auto', '2027 auto'],
+    ],
   ]
   it.each(edits)('%s', async (_, selected, isWhole, edit, expected) => {
     const { editor } = await openFollowing(doc(line('a', link('Plan 2026'), text(' today')), named('end')))

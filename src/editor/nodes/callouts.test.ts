@@ -35,12 +35,12 @@ it('decorates callouts while they are typed, without changing the note', () => {
 })
 
 it.each([
-  ['typed before it', '[!tip] Hot', 0, 0, 'Very ', '[!tip] Very Hot'],
-  ['typed over it', '[!tip] Hot', 0, 10, 'Cold', '[!tip] Cold'],
-  ['left by its first key', '[!tip] Hot', 0, 0, 'Backspace', 'Hot'],
-  ['begun', '[!tip]', 6, 6, 'Hot', '[!tip] Hot'],
-  ['typed between both', '[!tip] Hot', 6, 6, 'Very ', '[!tip] Very Hot'],
-  ['begun after a fold sign', '[!tip]', 6, 6, '-', '[!tip]-'],
+  ['typed at the start of the line', '[!tip] Hot', 0, 0, 'Very ', '[!tip] Very Hot'],
+  ['typed over the old one', '[!tip] Hot', 0, 10, 'Cold', '[!tip] Cold'],
+  ['turned into text by Backspace', '[!tip] Hot', 0, 0, 'Backspace', 'Hot'],
+  ['typed right after the marker', '[!tip]', 6, 6, 'Hot', '[!tip] Hot'],
+  ['typed between marker and title', '[!tip] Hot', 6, 6, 'Very ', '[!tip] Very Hot'],
+  ['not started by a fold character', '[!tip]', 6, 6, '-', '[!tip]-'],
 ])('the title of a callout is %s', (_way, line, from, to, typed, written) => {
   const { editor } = openEditor(doc(p('above'), block('blockquote', p(line), p('body'))))
   const start = 9
@@ -52,7 +52,11 @@ it.each([
 
 it.each([
   ['joins the line above without its marker', [p('above')], 'paragraph("aboveHot"), blockquote(paragraph("body"))'],
-  ['stays below an empty line that goes', [p()], 'blockquote(paragraph("[!tip] Hot"), paragraph("body"))'],
+  [
+    'is unchanged when the empty line above is deleted',
+    [p()],
+    'blockquote(paragraph("[!tip] Hot"), paragraph("body"))',
+  ],
   [
     'stays below a divider',
     [p('above'), block('horizontalRule')],

@@ -74,7 +74,7 @@ describe('the clipboard is pasted as', () => {
     ],
     ['prose of several lines', { text: 'One line.\nAnother.' }, 'paragraph("a One line."), paragraph("Another.cat")'],
     [
-      'signs and addresses in prose',
+      'Markdown marks and addresses in prose',
       { text: 'is ~~not~~ ==so==\n(see https://a.b/c_(d)).' },
       'paragraph("a is ", strike("not"), " ", highlight("so")), paragraph("(see ", link("https://a.b/c_(d)"), ").cat")',
     ],
@@ -93,7 +93,7 @@ describe('the clipboard is pasted as', () => {
       'paragraph("a bigcat")',
     ],
     [
-      'a column of one',
+      'a single column of a spreadsheet',
       {
         text: 'a\nb',
         html: '<meta name="generator" content="LibreOffice 24.2 (Linux)"/><table><tr><td>a<br></td></tr><tr><td>b<br></td></tr></table>',
@@ -114,7 +114,7 @@ describe('the clipboard is pasted as', () => {
       'paragraph("a Hi"), paragraph, paragraph("Byecat")',
     ],
     [
-      'powers and indices, as pages and word processors write them',
+      'superscripts and subscripts from web pages and word processors',
       {
         text: '108 H2O 105',
         html: '<p>10<sup>8</sup> H<sub><span lang="EN">2</span></sub>O 10<span style="font-size:0.6em;vertical-align:super">5</span></p>',
@@ -127,7 +127,7 @@ describe('the clipboard is pasted as', () => {
       'paragraph("a ", mathInline, "cat")',
     ],
     [
-      'powers in a text that looks like Markdown',
+      'superscripts in a text that looks like Markdown',
       { text: '* 102\n* 103\n* 104', html: '<p>* 10<sup>2</sup><br>* 10<sup>3</sup><br>* 10<sup>4</sup></p>' },
       'paragraph("a * 10²"), paragraph("* 10³"), paragraph("* 10⁴cat")',
     ],
@@ -146,7 +146,7 @@ describe('the clipboard is pasted as', () => {
       'paragraph("a ", mathInline), codeBlock("print()"), paragraph("b", footnoteReference), footnoteDefinition, paragraph("cat")',
     ],
     [
-      'a sentence of a shared page, whose footnote stays there',
+      'a sentence of a shared page without its footnote',
       {
         text: '3\n500\nb[1]',
         html:
@@ -156,12 +156,12 @@ describe('the clipboard is pasted as', () => {
       'paragraph("a ", mathInline, " b¹cat")',
     ],
     [
-      'an answer of the chat, and its prices',
+      'an answer of the chat with formulas and prices',
       { text: '$\\frac{1}{2}$ of $5 or $6', html: '<p>$\\frac{1}{2}$ of <b>$5</b> or $6</p>' },
       'paragraph("a ", mathInline, " of ", bold("$5"), " or $6cat")',
     ],
     [
-      'a script in disguise',
+      'HTML with scripts',
       {
         text: 'x',
         html: '<p>x<img src="javascript:alert(1)" onerror="alert(1)"><a href="javascript:alert(1)">y</a></p>',
@@ -200,7 +200,7 @@ describe('the clipboard is pasted as', () => {
     [null, 'paragraph("a")'],
     ['keep', 'paragraph("a", textStyle("b"))'],
     ['strip', 'paragraph("ab")'],
-  ])('text in a fixed colour, after the answer %s', async (answer, expected) => {
+  ])('text with a fixed colour, if the user chooses %s', async (answer, expected) => {
     ask.answer = answer
     const { editor } = pasteInto(doc(p('a')), { text: 'b', html: '<span style="color: #000000">b</span>' }, 'a')
     await Promise.resolve()
@@ -358,7 +358,7 @@ it.each([
   ['- [ ] task\n- plain', false, true],
   ['see [the page](https://a.test)', false, true],
   ['| a | b |\n|---|---|', false, true],
-])('tells code and Markdown apart: %j', (text, isCode, isMarkdown) => {
+])('distinguishes code and Markdown: %j', (text, isCode, isMarkdown) => {
   expect([looksLikeCode(text), looksLikeMarkdown(text)]).toEqual([isCode, isMarkdown])
 })
 

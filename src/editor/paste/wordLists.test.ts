@@ -14,18 +14,22 @@ const outline = (html: string) =>
 it.each([
   ['5 to 7', [item(1, '5.', 'a'), item(1, '6.', 'b'), item(1, '7.', 'c')], '<ol start="5"> a b c </ol>'],
   [
-    'after a remark',
+    'after a paragraph in between',
     [item(1, '1.', 'a'), item(1, '2.', 'b'), '<p class=MsoNormal>remark</p>', item(1, '3.', 'c'), item(1, '4.', 'd')],
     '<ol> a b </ol> remark <ol start="3"> c d </ol>',
   ],
   [
-    'around inner ones, in letters and Roman numbers',
+    'with nested lists in letters and Roman numerals',
     [item(1, '1.', 'a'), item(2, 'h)', 'b'), item(2, 'i)', 'c'), item(3, 'iv.', 'd'), item(1, '2.', 'e')],
     '<ol> a <ol start="8" type="a"> b c <ol start="4" type="i"> d </ol> </ol> e </ol>',
   ],
-  ['of the next list', [item(1, '1.', 'a'), item(1, '2.', 'b'), item(1, '1.', 'c')], '<ol> a b </ol> <ol> c </ol>'],
+  [
+    'restarted in the next list',
+    [item(1, '1.', 'a'), item(1, '2.', 'b'), item(1, '1.', 'c')],
+    '<ol> a b </ol> <ol> c </ol>',
+  ],
   ['below a level that was not copied', [item(2, 'b)', 'a'), item(2, 'c)', 'b')], '<ol start="2" type="a"> a b </ol>'],
-])('steps from Word keep their numbers: %s', (_, items, expected) => {
+])('numbered lists from Word keep their numbers: %s', (_, items, expected) => {
   expect(outline(items.join(''))).toBe(expected)
 })
 
@@ -45,7 +49,7 @@ it.each([
   ['Ø', '<ul>'],
   ['Note:', '<ul> Note:'],
   ['б)', '<ul> б)'],
-])('the sign %s', (sign, expected) => {
+])('the list label %s', (sign, expected) => {
   expect(outline(item(1, sign, 'a'))).toBe(`${expected} a </${expected.slice(1, 3)}>`)
 })
 

@@ -34,11 +34,16 @@ describe('replacing an image', () => {
   }
 
   it.each<[string, (editor: Editor) => unknown, boolean, string]>([
-    ['nothing happens', () => {}, true, '/new /b'],
-    ['one is added above', (editor) => editor.commands.insertContentAt(7, picture('/c')), true, '/c /new /b'],
-    ['it is deleted', (editor) => editor.commands.deleteRange({ from: 6, to: 9 }), false, '/b'],
+    ['the note is unchanged', () => {}, true, '/new /b'],
     [
-      'it moves elsewhere',
+      'another image was added above',
+      (editor) => editor.commands.insertContentAt(7, picture('/c')),
+      true,
+      '/c /new /b',
+    ],
+    ['the image was deleted', (editor) => editor.commands.deleteRange({ from: 6, to: 9 }), false, '/b'],
+    [
+      'the image was moved',
       (editor) =>
         editor.commands.deleteRange({ from: 6, to: 9 }) &&
         editor.commands.insertContentAt(editor.state.doc.content.size, picture('/a')),
@@ -46,12 +51,12 @@ describe('replacing an image', () => {
       '/b /new',
     ],
     [
-      'it is replaced by another',
+      'the image was replaced by another one',
       (editor) => editor.view.dispatch(editor.state.tr.setNodeAttribute(7, 'src', '/d')),
       false,
       '/d /b',
     ],
-  ])('when %s meanwhile', (_, change, isReplaced, expected) => {
+  ])('when %s', (_, change, isReplaced, expected) => {
     const { editor, session, anchor, place } = begin()
     expect(place.attrs.src).toBe('/a')
     change(editor)

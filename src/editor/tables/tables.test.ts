@@ -10,8 +10,8 @@ const row = (type: string, texts: string) => ({ type: 'tableRow', content: [...t
 const table = { type: 'table', content: [row('tableHeader', 'abc'), row('tableCell', 'def'), row('tableCell', 'ghi')] }
 
 it.each([
-  ['grows behind the selected cell', 'e', 4, 5, ['ab  c', 'de  f', '', 'gh  i']],
-  ['loses rows from its end, whichever is selected', 'b', 1, 3, ['abc']],
+  ['grows after the selected cell', 'e', 4, 5, ['ab  c', 'de  f', '', 'gh  i']],
+  ['loses rows at its end, regardless of the selection', 'b', 1, 3, ['abc']],
   ['loses columns in the same way', 'd', 3, 1, ['a', 'd', 'g']],
   ['changes both at once', 'd', 2, 4, ['a bc', 'd ef']],
 ])('a table %s', (_name, at, rows, cols, texts) => {
@@ -51,7 +51,7 @@ it.each([
   ['', 3, 1],
   ['60', 60, 60],
   ['61', 60, 60],
-])('a typed count of %j, opened with %i, means %i', (text, opened, count) => {
+])('the input %j in a dialog opened with %i results in %i', (text, opened, count) => {
   expect(clampTableCount(text, 50, opened)).toBe(count)
 })
 
@@ -59,6 +59,6 @@ it.each([
   ['Tel. +86-13800138000', '13800138000'],
   ['138001380001234', '13800138000'],
   ['138-0013-8000', null],
-])('%j holds the number %s', (text, phone) => {
+])('%j contains the phone number %s', (text, phone) => {
   expect(findPhoneInCell(text)).toBe(phone)
 })

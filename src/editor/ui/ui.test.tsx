@@ -56,11 +56,11 @@ describe('the command menu', () => {
 
   it.each([
     ['after a letter', 'a/', p('')],
-    ['after its first blank', '/h ', p('')],
+    ['after the first space', '/h ', p('')],
     ['for a second slash', '//', p('')],
     ['in code', '/', block('codeBlock')],
     ['in code within a line', '/', { ...p(), content: [{ type: 'text', text: 'x ', marks: [{ type: 'code' }] }] }],
-  ])('stays away %s', (_name, text, content) => {
+  ])('does not open %s', (_name, text, content) => {
     const editor = open(doc(content))
     act(() => type(editor, text))
     expect(options()).toEqual([])

@@ -61,8 +61,8 @@ describe('a note in sections', () => {
     ],
     ['a new heading', [line('one'), heading('new'), ...blocks.slice(1)], ['one new', 'two three', 'four five']],
     ['a block moved to the end', [...blocks.slice(1), line('one')], ['', 'two three', 'four five one']],
-    ['a section gone', [line('one'), heading('four'), line('five')], ['one', '', 'four five']],
-  ])('takes %s from elsewhere into the section where it belongs', (_, next, expected) => {
+    ['a deleted section', [line('one'), heading('four'), line('five')], ['one', '', 'four five']],
+  ])('applies a remote change to the right section: %s', (_, next, expected) => {
     const { change, texts } = setUp()
     change(...next)
     expect(texts().map((text) => text ?? '')).toEqual(expected)

@@ -65,7 +65,7 @@ it.each([
     [p('words'), { type: 'footnoteDefinition', attrs: { identifier: '1', content: 'note' } }],
     'paragraph("wordsx"), footnoteDefinition',
   ],
-])('goes on writing below %s that ends the text', (_name, content, written) => {
+])('a click below the text continues after %s at its end', (_name, content, written) => {
   const { editor } = openEditor(doc(...content))
   writeBelowText(editor.view)
   type(editor, 'x')

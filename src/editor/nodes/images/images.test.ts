@@ -93,9 +93,13 @@ it('an SVG gets no address at which its scripts could run with the origin of the
 
 it.each([
   ['its description', { src: '/api/attachments/0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d', alt: 'Barrel' }, 'Barrel'],
-  ['nothing more', { src: 'https://notes.test/api/attachments/0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d' }, undefined],
-  ['where on the web it should be', { src: 'https://other.test/barel.png' }, 'https://other.test/barel.png'],
-])('a picture that is gone says %s', async (_, attrs, said) => {
+  [
+    'no address for an attachment',
+    { src: 'https://notes.test/api/attachments/0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d' },
+    undefined,
+  ],
+  ['its address for a web image', { src: 'https://other.test/barel.png' }, 'https://other.test/barel.png'],
+])('the placeholder of a missing image shows %s', async (_, attrs, said) => {
   vi.spyOn(console, 'error').mockReturnValue()
   vi.stubGlobal('fetch', async () => new Response('', { status: 404 }))
   const { editor } = picture(attrs)
