@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import { installTaskUpdateSafety } from './saveGuard'
 
-it('a changed rule is on its way before the task is ticked off in the same moment', () => {
+it('sends a changed repeat rule before an immediately following completion', () => {
   const sent: object[] = []
   vi.spyOn(api, 'updateTask').mockImplementation(async (_id, change) => {
     sent.push(change)

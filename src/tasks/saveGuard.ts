@@ -8,7 +8,7 @@ import { storedRepeatRule } from './model/repeatRule'
 
 const flag = '__SORNA_TASK_UPDATE_SAFETY_BRIDGE_V1__'
 
-/** Every custom rule leaves in one form, and a change that the server refuses is told. */
+/** Wraps task updates: normalizes custom repeat rules, and reports rejected changes to the user. */
 export function installTaskUpdateSafety(): void {
   const page = window as unknown as Record<string, unknown>
   if (page[flag]) return
@@ -16,7 +16,7 @@ export function installTaskUpdateSafety(): void {
   wrapApiMember(api, 'createTask', (create) => (task) => create(withNormalizedRepeatRule(task)))
   wrapApiMember(api, 'updateTask', (update) => async (id, changes, base) => {
     try {
-      // At once: whoever changes a task and ticks it off sees both, in this order.
+      // Called synchronously, so that an update and an immediately following completion are sent in order.
       return await update(
         id,
         withNormalizedRepeatRule(changes),
@@ -25,7 +25,7 @@ export function installTaskUpdateSafety(): void {
     } catch (error) {
       const names = Object.keys(changes)
       const isTextOrDate = 'description' in changes || names.every((name) => name === 'startDate' || name === 'dueDate')
-      // Its panel says that the task is gone, and keeps the words.
+      // The panel reports that the task was deleted, and keeps the text.
       const isWordOfGone = 'title' in changes && statusOf(error) === 404
       if (!isTextOrDate && !isWordOfGone) {
         const isRule = 'repeatRule' in changes || 'repeatRuleJson' in changes

@@ -436,7 +436,7 @@ const zhCN = {
         description: '创建你的第一个任务开始工作',
         action: '新建任务',
       },
-      /** Of a list, though there are tasks elsewhere. */
+      /** For an empty list while there are tasks in other lists. */
       among: {
         all: '此项目中暂无任务',
         today: '今天没有待办任务',

@@ -99,7 +99,7 @@ export function TaskCenterPage({ openedId = null }: { openedId?: string | null }
     ? (projects.projects.find(({ id }) => id === selectedProjectId)?.name ?? t('tasks.allTasks'))
     : t(filterLabel)
   const showProject = (projectId: string | null) => view.show({ filter: 'all', projectId })
-  /** Its tasks are in none then. */
+  /** Deletes a project; its tasks are kept without a project. */
   const deleteProject = async (id: string) => {
     await projects.deleteProject(id)
     await list.reload()

@@ -18,7 +18,7 @@ interface TaskDialogsProps {
 
 const { ReminderCenter } = planningScreens
 
-/** Whichever dialog of the task page is open. */
+/** Renders the open dialog of the task page. */
 export function TaskDialogs({
   dialog,
   projects,

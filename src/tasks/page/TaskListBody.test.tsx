@@ -4,7 +4,7 @@ import type { Task, TaskFilter } from '@/api/routes/tasks'
 import { changeLanguage, startI18n } from '@/i18n'
 import { TaskListBody } from './TaskListBody'
 
-it('speaks of a first task only where there is none at all', async () => {
+it('suggests creating a first task only if there are no tasks at all', async () => {
   startI18n()
   await changeLanguage('en')
   const show = (tasks: Partial<Task>[], filter: TaskFilter) => {

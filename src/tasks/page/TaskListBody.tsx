@@ -21,14 +21,14 @@ interface TaskListBodyProps {
   actions: TaskActions
   projects: readonly TaskProject[]
   isPhone: boolean
-  /** Somebody wants to write the first task. Missing for those who only read. */
+  /** Starts the first task. Missing for users with read-only access. */
   onStart?(): void
   onAddChild(title: string, parentId: string): Promise<boolean>
 }
 
 const { TaskKanbanBoard, TaskMonthCalendar, TaskGanttView } = planningScreens
 
-/** The tasks that are listed, in the view that was chosen, or why there are none. */
+/** The listed tasks in the selected view, or an explanation if there are none. */
 export function TaskListBody({
   list,
   view,
@@ -45,7 +45,7 @@ export function TaskListBody({
   const { listed, rows, isTree } = shown
   const ordered = useMemo(() => (isSortedByDue ? [...listed].sort(compareTasksByDue) : listed), [listed, isSortedByDue])
 
-  // What was added meanwhile is shown all the same.
+  // Tasks added during loading are already shown.
   const isWaiting = tasks.length === 0
   if (isWaiting && list.state === 'loading') {
     return (
@@ -83,7 +83,7 @@ export function TaskListBody({
   }
   if (listed.length === 0) {
     if (search.trim()) return <TaskEmptyState type="no-search" compact onAction={() => view.setSearch('')} />
-    // Only where there is none at all, the next one is the first.
+    // Only suggests a first task if the space has no tasks at all.
     const title = tasks.length > 0 ? t(`tasks.empty.among.${filter}`) : undefined
     return (
       <TaskEmptyState

@@ -17,7 +17,7 @@ interface TaskListHeadProps {
   detail: string | false
   isFullscreen: boolean
   onFullscreen(isFullscreen: boolean): void
-  /** While tasks are being selected, in place of all else. */
+  /** Replaces the header during multi-selection. */
   batchBar: ReactNode
 }
 

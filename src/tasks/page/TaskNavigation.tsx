@@ -10,13 +10,13 @@ interface TaskNavigationProps {
   tab: TaskTab
   filter: TaskFilter
   hasProject: boolean
-  /** Missing until the tasks are known. */
+  /** Missing until the tasks are loaded. */
   stats?: TaskStats
-  /** Habits that wait for today's check-in. */
+  /** The number of habits without a check-in today. */
   openHabits?: number
   onFilter(filter: TaskFilter): void
   onTab(tab: TaskTab): void
-  /** The list of projects beside the desk's column, the phone's chips at the end of its strip. */
+  /** The projects: a list on desktops, chips at the end of the strip on phones. */
   children?: ReactNode
 }
 
@@ -94,7 +94,7 @@ function Row({ icon: Icon, label, count, isUrgent, active, onPress }: RowProps) 
   )
 }
 
-/** The phone's way around: one line that scrolls. */
+/** Navigation on phones: one scrollable row. */
 export function TaskStrip({ children, ...props }: TaskNavigationProps) {
   const { t } = useTranslation()
   const { tab, filter, stats, openHabits, onFilter, onTab } = props
@@ -103,7 +103,7 @@ export function TaskStrip({ children, ...props }: TaskNavigationProps) {
       'flex h-10 shrink-0 items-center gap-1.5 rounded-full border px-3 text-sm',
       isActive ? 'border-transparent bg-active font-medium text-accent-strong' : 'border-line text-secondary',
     )
-  // On the chosen one's tint, paler letters could hardly be read.
+  // Tertiary text has too little contrast on the background of the active item.
   const number = (isActive: boolean) => clsx('tabular-nums', !isActive && 'text-tertiary')
   return (
     <nav

@@ -15,15 +15,15 @@ import { TaskRow, type TaskRowActions, taskIndent, taskRowHeight } from '../rows
 
 interface TaskRowsProps {
   rows: readonly VisibleTask[]
-  /** Flat lists show a subtask's place instead of its depth. */
+  /** Flat lists show a subtask's ancestors instead of indenting it. */
   isTree: boolean
   expandedIds: ReadonlySet<string>
   allTasks: readonly Task[]
   dependencies: readonly TaskDependency[]
   openId: string | null
-  /** The id by now of a task that was made without the server. */
+  /** Returns the server id for a task created offline, once it is known. */
   idOf(id: string): string
-  /** null: nothing is being selected. */
+  /** null: multi-selection is off. */
   chosenIds: ReadonlySet<string> | null
   isSortedByDue: boolean
   isPhone: boolean
@@ -38,15 +38,15 @@ interface TaskRowsProps {
 
 type Entry = { kind: 'task'; row: VisibleTask } | { kind: 'input'; depth: number; id: string }
 
-/** The rows of the list, with a field below each task that gets subtasks. Only those in sight are drawn. */
+/** The virtualized rows of the list, with inputs for new subtasks. */
 export function TaskRows(props: TaskRowsProps) {
   const { rows, isTree, expandedIds, allTasks, dependencies, openId, idOf, chosenIds, isSortedByDue } = props
   const scroller = useRef<HTMLDivElement>(null)
-  /** Beside an open task the list may be as narrow as on a phone. */
+  /** The list may also be narrow next to an open task. */
   const isNarrow = useIsNarrow(scroller, 600) || props.isPhone
   const mayWrite = useMayWriteInSpace()
   const [typed] = useState(() => subtaskDrafts())
-  // Not their words: the rows stay as they are while somebody types.
+  // Excludes the text, so that typing doesn't render the rows again.
   const fields = useSyncExternalStore(typed.subscribe, () =>
     typed
       .get()
@@ -74,7 +74,7 @@ export function TaskRows(props: TaskRowsProps) {
     })
   }, [rows, fields, idOf])
 
-  // What was typed the last time stands there again, however deep.
+  // Expands the ancestors of restored subtask drafts.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once
   useEffect(() => {
     const parents = typed.get().flatMap(({ parentId }) => tasksById.get(parentId) ?? [])
@@ -106,7 +106,7 @@ export function TaskRows(props: TaskRowsProps) {
       toggleExpanded: (id) => latest.current.onExpand(id),
       addChild: (id) => {
         const isOfTask = ({ parentId }: { parentId: string }) => latest.current.idOf(parentId) === id
-        // A field that is there already is made anew, and gets the keyboard as well.
+        // Recreates an existing field, so that it gets the focus.
         const field = { id: randomUuid(), parentId: id, text: typed.get().find(isOfTask)?.text ?? '' }
         wantedField.current = field.id
         typed.set([...typed.get().filter((one) => !isOfTask(one)), field])
@@ -182,7 +182,7 @@ export function TaskRows(props: TaskRowsProps) {
   )
 }
 
-/** The siblings in their new order, the dragged one before its target; null where it can't go. `tasks`: as they are shown. */
+/** The siblings with the dragged task moved before its target; null if not allowed. `tasks`: in display order. */
 function siblingsAfterDrop(tasks: readonly Task[], draggedId: string | null, targetId: string): Task[] | null {
   const dragged = tasks.find(({ id }) => id === draggedId)
   const target = tasks.find(({ id }) => id === targetId)

@@ -1,7 +1,7 @@
 import { lazyComponent } from '@/ui/lazyComponent'
 import { taskOffline } from '../offline/install'
 
-/** The screens that the task page hosts. Each arrives on first use. */
+/** The screens of the task page, loaded on first use. */
 export const planningScreens = {
   TaskKanbanBoard: lazyComponent(async () => (await import('../board/TaskKanbanBoard')).TaskKanbanBoard),
   TaskMonthCalendar: lazyComponent(async () => (await import('../month/TaskMonthCalendar')).TaskMonthCalendar),
@@ -19,7 +19,7 @@ export const planningScreens = {
   TaskTimePlanner: lazyComponent(async () => (await import('../planner/TaskTimePlanner')).TaskTimePlanner),
 }
 
-/** Fetches them all, one after the other, and what they show: plans are made on the train. */
+/** Loads all screens and their data one by one, for offline use. */
 export async function loadPlanningScreens(): Promise<void> {
   for (const screen of Object.values(planningScreens)) await screen.load()
   await import('../capture/TaskCaptureDialog')

@@ -14,7 +14,7 @@ import '../texts'
 
 export type Habits = ReturnType<typeof useHabits>
 
-/** Archived habits too, with today's check-in. */
+/** All habits, including archived ones, with today's check-in. */
 export function useHabits() {
   const [habits, setHabits] = useState<readonly Habit[]>([])
   const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading')
@@ -27,7 +27,7 @@ export function useHabits() {
     if (loaded) setStats(loaded)
   }, [])
 
-  /** false: others may have changed them since. */
+  /** Resolves to false if the habits may be outdated. */
   const reload = useCallback(async (): Promise<boolean> => {
     const isLatest = ask()
     let isRead = false
@@ -44,20 +44,20 @@ export function useHabits() {
     return isRead
   }, [reloadStats, ask])
 
-  // A new day begins without a tick.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: asked for anew with each day
+  // Reloads at midnight, because today's check-ins are reset.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reloads every day
   useEffect(() => void reload(), [reload, today])
   useEffect(() => followList('habits', reload), [reload])
 
   const actions = useMemo(() => {
     const checkinsOf = new Map<string, ReturnType<typeof latest>>()
-    /** A note may follow its check-in before that is answered. */
+    /** Starts a check-in. A note may be sent before the response to its check-in. */
     const beginCheckin = (habitId: string) => {
       const begin = checkinsOf.get(habitId) ?? latest()
       checkinsOf.set(habitId, begin)
       return begin()
     }
-    /** An answer that was asked for before the change no longer counts. */
+    /** Applies a change, and ignores responses to requests that were sent before it. */
     const settle = (change: (habits: readonly Habit[]) => Habit[]) => {
       ask()
       setHabits(change)
@@ -83,7 +83,7 @@ export function useHabits() {
         const base = { ...(todayStatus && { status: todayStatus }), note: typed?.base ?? todayNote ?? '' }
         ask()
         const isLatest = beginCheckin(habit.id)
-        // It stands there at once, however long the server takes.
+        // Shows the check-in before the server responds.
         put({ todayStatus: status, todayNote: note, todayCheckinDate: checkinDate })
         try {
           const writer = typed && { writer: typed.writer }
@@ -112,7 +112,7 @@ export function useHabits() {
         settle((known) => known.map((one) => (one.id === habit.id ? { ...one, ...changed } : one)))
         toast.success(t(archived ? 'habits.toast.archived' : 'habits.toast.unarchived'))
       },
-      /** Asks first: the whole history goes along. */
+      /** Asks for confirmation, because the habit's history is deleted as well. */
       remove: async (habit: Habit) => {
         const isAgreed = await showConfirmDialog({
           title: t('habits.actions.delete'),

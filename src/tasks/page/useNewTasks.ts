@@ -6,7 +6,7 @@ import { useTaskDraft } from './useTaskDraft'
 import type { TaskList } from './useTaskList'
 import type { TaskView } from './useTaskView'
 
-/** What is typed into the page's fields becomes tasks of the list that is shown. */
+/** Creates tasks in the current list from the page's input fields. */
 export function useNewTasks(
   list: TaskList,
   { filter, touch, idOf }: TaskView,
@@ -17,7 +17,7 @@ export function useNewTasks(
   const [children] = useState(() => subtaskDrafts())
   const { tasks, state } = list
 
-  // A subtask that is being typed goes on by itself when its task goes.
+  // The draft of a subtask becomes a top-level draft if its parent is deleted.
   useEffect(() => {
     const lines = children.get()
     if (lines.length === 0 || state !== 'ready') return
@@ -36,7 +36,7 @@ export function useNewTasks(
   const addTyped = async (pictureIds: readonly string[]): Promise<boolean> => {
     const text = typed.trim()
     if (!text) return false
-    // Out at once: a second Enter makes no second task, and typing goes on meanwhile.
+    // Cleared at once, so that pressing Enter twice creates one task and the user can continue typing.
     setTyped('')
     const parse = parseQuickCapture(text)
     const isMade = await list.create(
@@ -68,6 +68,6 @@ export function useNewTasks(
   return { typed, setTyped, addTyped, addChild }
 }
 
-/** Of an earlier visit, only the text is there. */
+/** Ids of the images in the text. A restored draft only contains the text. */
 const picturesIn = (text: string) =>
   [...text.matchAll(/\/api\/task-attachments\/([\w-]+)/g)].flatMap(([, id]) => id ?? [])

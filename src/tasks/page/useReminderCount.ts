@@ -4,7 +4,7 @@ import { followList } from '@/api/followList'
 import { useToday } from '@/lib/clock'
 import { latest } from '@/lib/latest'
 
-/** How many reminders want to be seen today. Whatever changes tasks asks for it again. */
+/** The number of today's and missed reminders. Reloaded after each change to tasks. */
 export function useReminderCount() {
   const [count, setCount] = useState(0)
   const [ask] = useState(latest)
@@ -18,7 +18,7 @@ export function useReminderCount() {
 
   useEffect(() => followList('reminders', reload), [reload])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: asked for anew with each day
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reloads every day
   useEffect(() => {
     const refresh = () => void reload()
     refresh()

@@ -13,7 +13,7 @@ import type { TaskView } from './useTaskView'
 
 export type ShownTasks = ReturnType<typeof useShownTasks>
 
-/** Of all tasks those that filter, project and search leave, and the rows that the list makes of them. */
+/** The tasks that match filter, project and search, and their list rows. */
 export function useShownTasks(
   tasks: readonly Task[],
   { filter, viewKind, search, touchedIds, expandedIds, isSortedByDue, setChosenIds }: TaskView,
@@ -46,7 +46,7 @@ export function useShownTasks(
     }))
   }, [isTree, tree, listed, expandedIds, compareRoots])
 
-  // Whatever is hidden by another list or a search is no longer chosen.
+  // Deselects tasks that are no longer listed.
   useEffect(() => {
     setChosenIds((before) => {
       if (!before) return before

@@ -10,7 +10,7 @@ import '../texts'
 
 export type TaskActions = ReturnType<typeof useTaskActions>
 
-/** What people do with the tasks that they see. */
+/** User actions on the listed tasks. */
 export function useTaskActions(list: TaskList, view: TaskView, { listed }: ShownTasks) {
   const { chosenIds, setChosenIds, setOpenId, touch } = view
 
@@ -34,7 +34,7 @@ export function useTaskActions(list: TaskList, view: TaskView, { listed }: Shown
       setChosenIds(null)
       setOpenId((before) => (before && gone.has(before) ? null : before))
     },
-    /** Makes a new task of what was written in one that others have deleted. */
+    /** Creates a new task from text written in a task that another user has deleted. */
     restore: async (id: string) => {
       await (await taskOffline())?.restoreOrphan(id)
       await list.reload()
@@ -49,7 +49,7 @@ export function useTaskActions(list: TaskList, view: TaskView, { listed }: Shown
       if (!task || taskDueDay(task) === day) return
       touch(id)
       const { startDate, ...due } = movedDates(task, day, day)
-      // The start stays unless it would come after the due day.
+      // The start date only changes if it would be after the due day.
       const startsLater = (taskDatePart(task.startDate) ?? '') > day
       void list.update(id, { ...due, ...(startsLater && { startDate }) }, { failure: t('tasks.toast.updateFailed') })
     },

@@ -11,7 +11,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-it('a task that somebody has changed is asked for until it is here', async () => {
+it('retries loading a task that another user has changed', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const pass = (time: number) => act(() => vi.advanceTimersByTimeAsync(time))
   const tasks = ['a', 'b'].map((id) => ({ id, title: 'old' }) as Task)
@@ -34,21 +34,21 @@ it('a task that somebody has changed is asked for until it is here', async () =>
   unmount()
 })
 
-it('a task that is captured on this page joins the list', async () => {
+it('adds a task captured on this page to the list', async () => {
   vi.spyOn(api, 'getTasks').mockResolvedValue([{ id: 'a' } as Task])
   vi.spyOn(api, 'getTaskDependencies').mockResolvedValue([])
   vi.spyOn(api, 'getTask').mockImplementation(async (id) => ({ id }) as Task)
   const { result, unmount } = renderHook(() => useTaskList(vi.fn(), vi.fn()))
   const ids = () => result.current.tasks.map(({ id }) => id).sort()
   await waitFor(() => expect(ids()).toEqual(['a']))
-  // The first one still waits for the server.
+  // The first one is still pending.
   announce('sorna:task-inbox-changed', { taskId: 'capture:1' })
   announce('sorna:task-inbox-changed', { taskId: 'b' })
   await waitFor(() => expect(ids()).toEqual(['a', 'b']))
   unmount()
 })
 
-it('tasks that somebody has put in a new order stand in it', async () => {
+it('shows tasks in their new order', async () => {
   const places = { a: 0, b: 1, c: 2 }
   const taskOf = (id: string) => ({ id, sortOrder: places[id as 'a'] }) as Task
   vi.spyOn(api, 'getTasks').mockResolvedValue(Object.keys(places).map(taskOf))
@@ -63,7 +63,7 @@ it('tasks that somebody has put in a new order stand in it', async () => {
   unmount()
 })
 
-it('a change says what the list showed, with all that belongs to it', async () => {
+it('sends the listed values as the merge base, including whole field groups', async () => {
   const task = { id: 'a', repeatRule: 'weekly', repeatInterval: 1, repeatRuleJson: null, dueDate: '2026-03-05' }
   const due = { dueDate: '2026-03-05', dueAt: '2026-03-05T09:00' }
   vi.spyOn(api, 'getTasks').mockResolvedValue([{ ...task, ...due } as Task])

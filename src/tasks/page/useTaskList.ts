@@ -31,15 +31,15 @@ interface NewTaskOptions {
   onShown(id: string): void
 }
 
-/** Milliseconds for a second thought. */
+/** Milliseconds during which a deletion can be undone. */
 const undoShownFor = 8000
-/** Of more, the whole list is asked for. */
+/** If more tasks have changed, the whole list is reloaded. */
 const maxAskedFor = 20
 
 /**
- * All tasks of the space. Changes show at once and are sent then; whatever was read before a change is read again, so
- * that no old answer takes it back. `onChanged` follows each change, for counts; `onNewIds` comes with the list in which
- * tasks that were made without the server have the server's ids.
+ * All tasks of the space, with optimistic updates. Responses to requests sent before a change are discarded and requested
+ * again. `onChanged` is called after each change, to update counts; `onNewIds` when a list contains server ids for tasks
+ * created offline.
  */
 export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string) => string) => void) {
   const [tasks, setTasks] = useState<readonly Task[]>([])
@@ -50,7 +50,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   const [ask] = useState(latest)
   const [tries] = useState(createRetryBackoff)
   const counts = useRef({ changes: 0, running: 0, making: 0, isStale: false })
-  /** The server has said what there is. Until then, a silent one leaves the word to this device. */
+  /** Whether the server has responded once. Until then the local copy is shown if it doesn't respond. */
   const hasLoaded = useRef(false)
 
   const put = useCallback((next: (tasks: readonly Task[]) => readonly Task[]) => {
@@ -91,7 +91,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   }, [put, ask])
 
   const reloadDependencies = useCallback(async (): Promise<boolean> => {
-    // The lines between tasks are a help; without them the list works as well.
+    // The list also works without dependencies.
     const loaded = await api.getTaskDependencies().catch(() => null)
     setDependencies((before) => loaded ?? before)
     return loaded !== null
@@ -101,7 +101,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
 
   const reloadAll = useCallback(() => Promise.all([reload(), reloadDependencies()]), [reload, reloadDependencies])
 
-  // Other windows and devices change tasks, too: whoever comes back, or gets the line back, sees them as they stand now.
+  // Reloads on focus and after a reconnect, because other windows and devices may have changed tasks.
   useEffect(() => {
     const refresh = () => void reloadAll()
     refresh()
@@ -113,13 +113,13 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
     }
   }, [reload, reloadAll])
 
-  // What was written without the server has arrived: local tasks have got their real ids. Refused ones go on waiting.
+  // Reloads once pending changes were sent, because local tasks have server ids then. Rejected changes stay queued.
   useEffect(() => {
     let waiting = 0
     let hasArrived = false
     return on('sorna:task-offline-state-changed', (state) => {
       const { pending, blocked } = state ?? { pending: 0, blocked: 0 }
-      // New tasks of this page say so themselves.
+      // Creations by this page update the list themselves.
       hasArrived ||= pending < waiting && waiting > counts.current.making
       waiting = pending
       if (!hasArrived || pending > blocked) return
@@ -128,10 +128,10 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
     })
   }, [reload])
 
-  /** Asks for the tasks that others have changed, once nothing of this page is on its way that an answer may lack. */
+  /** Loads tasks changed by others, once this page has no pending changes that the response may lack. */
   const followOthers = useMemo(() => {
     const changed = new Set<string>()
-    /** Nobody tells of them again. */
+    /** Tasks that couldn't be loaded. There is no second event for them, so they are retried. */
     const unread = new Set<string>()
     let isFree = true
     return async function follow(ids: readonly string[] = []): Promise<void> {
@@ -143,7 +143,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           const asked = [...changed]
           changed.clear()
           const { changes } = counts.current
-          // What waits here lies over the answer only when the whole list is read.
+          // Pending changes are only applied when the whole list is loaded.
           const offline = await taskOffline()
           const isWaiting = hasUnsentTaskChanges() && offline?.isWaiting()
           const hasNewIds = current.current.some(({ id }) => isLocalEntityId(id))
@@ -180,7 +180,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
     const follow = (change: RealtimeMessages['tasks:changed']) => {
       if (isRemoteChange(change)) void followOthers(change.taskIds)
     }
-    // Each task comes with its number of reminders.
+    // Tasks include their number of reminders.
     const stops = [realtimeClient.on('tasks:changed', follow), realtimeClient.on('reminders:changed', follow)]
     return () => {
       for (const stop of stops) stop()
@@ -188,7 +188,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
     }
   }, [followOthers, tries])
 
-  // What this page captures becomes a task beside the list.
+  // Quick capture creates tasks without using this list.
   useEffect(() => {
     return on('sorna:task-inbox-changed', (change) => {
       if (change && !isOnItsWay({ id: change.taskId })) void followOthers([change.taskId])
@@ -196,7 +196,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   }, [followOthers])
 
   const actions = useMemo(() => {
-    /** What was read while changes were under way is read again after the last one. */
+    /** Ends a change. After the last one, reloads what was requested in the meantime. */
     const endChange = (mustReload = false) => {
       counts.current.running -= 1
       if (counts.current.running > 0) return
@@ -205,7 +205,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       counts.current.isStale = false
       void reload()
     }
-    /** Shows a change, sends it, and takes the answer in. After a failure the server's state comes back. */
+    /** Shows a change, sends it, and applies the response. After a failure the server's state is restored. */
     const change = async (
       show: (tasks: readonly Task[]) => Task[],
       send: () => Promise<TaskUpdateResult | undefined>,
@@ -219,7 +219,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       try {
         const answer = await send()
         if (answer) put((known) => withAnswer(known, answer))
-        // The next one of a repeating task brings its own.
+        // The next occurrence of a repeating task has its own subtasks.
         hasSubtasks = !!answer?.generatedTask && current.current.some(({ parentId }) => parentId === answer.task.id)
         isDone = true
       } catch (error) {
@@ -230,7 +230,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       if (isDone) told.current.onChanged()
       return isDone
     }
-    /** One click never ends what took an hour. */
+    /** Deletes tasks with an option to undo. */
     const removeWithWayBack = async (ids: readonly string[]) => {
       const offline = await taskOffline()
       if (!offline) return
@@ -250,7 +250,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           const back = places.flatMap((task) => now.get(task.id) ?? (chosen.has(task.id) ? task : []))
           return [...known.filter(({ id }) => !order.has(id)), ...back]
         })
-        // Others may have written there meanwhile.
+        // Other users may have edited the tasks in the meantime.
         void reload()
         told.current.onChanged()
       }
@@ -273,7 +273,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       counts.current.changes += 1
       put(next)
     }
-    /** It stands in the list before the server has it, and `onShown` tells under which id. false: it was refused. */
+    /** Shows the task before it is stored; `onShown` receives its local id. Resolves to false if it was rejected. */
     const create = async (fields: NewTask, { reminders, pictures = [], onShown }: NewTaskOptions): Promise<boolean> => {
       const offline = await taskOffline()
       if (!offline) return false
@@ -293,7 +293,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           told.current.onNewIds(offline.readTaskIds())
           putChanged((known) => withStored(known, task.id, stored))
         }
-        // The task exists: none of these can make it fail.
+        // The task is stored: failures of these requests are ignored.
         await Promise.allSettled(pictures.map((id) => api.taskAttachments.bind(id, stored.id)))
         return true
       } catch (error) {
@@ -308,7 +308,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
     }
     return {
       create,
-      /** The state that is wanted goes along: a task ticked elsewhere isn't reopened. */
+      /** Sends the intended state, so that a task completed on another device isn't reopened. */
       toggle: (id: string) => {
         const task = current.current.find((one) => one.id === id)
         if (!task) return
@@ -320,7 +320,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           (error) => toast.error(refusalText(error, t('tasks.toast.updateFailed'))),
         )
       },
-      /** `base`: what a text was made of. All else is chosen in view of the list. */
+      /** `base`: the merge base of a text. For other fields the listed values are used. */
       update: async (
         id: string,
         fields: TaskChange,
@@ -340,15 +340,15 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
             return answer
           },
           (error) => {
-            // Its panel says that the task is gone, and keeps the words.
+            // The panel reports that the task was deleted, and keeps the text.
             if (isDescription && statusOf(error) === 404) return
-            // Of all other fields, the guard around the request has said it (`saveGuard.ts`).
+            // Failures of other fields are reported in `saveGuard.ts`.
             if (isDescription) toast.error(refusalText(error, t('tasks.toast.descriptionUpdateFailed')))
             else if (failure && isDateAlone(fields)) toast.error(refusalText(error, failure))
           },
         )
       },
-      /** Asks first when subtasks go along, seen or not. Gives the ids that went. */
+      /** Asks for confirmation if there are subtasks, listed or not. Resolves to the deleted ids. */
       remove: async (ids: readonly string[]): Promise<ReadonlySet<string> | null> => {
         const chosenAt = Date.now()
         const gone = withDescendants(ids, current.current)
@@ -390,7 +390,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           },
           (error) => toast.error(withReason('bulkCompleteFailed', error)),
         )
-        // Repeating ones have opened their next.
+        // Completed repeating tasks have a next occurrence.
         if (isSaved) await reload()
       },
       reorder: async (siblings: readonly Task[]) => {
@@ -434,13 +434,13 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   return { tasks, dependencies, state, reload: reloadAll, follow: followOthers, ...actions }
 }
 
-/** null: the task is gone, or no longer this reader's. undefined: nobody knows, and it stays as it is. */
+/** null: the task was deleted or is no longer accessible. undefined: unknown, so the task is kept. */
 function unlessGone(error: unknown): null | undefined {
   const status = statusOf(error)
   return status === 404 || status === 403 ? null : undefined
 }
 
-/** A text that somebody types changes no count. */
+/** Whether a change affects counts; edits of texts don't. */
 function isCountedAnew(before: readonly Task[], after: readonly Task[]): boolean {
   function counted(tasks: readonly Task[]) {
     return tasks.map(({ id, isCompleted, dueDate, dueAt, projectId }) => [id, isCompleted, dueDate, dueAt, projectId])
@@ -448,7 +448,7 @@ function isCountedAnew(before: readonly Task[], after: readonly Task[]): boolean
   return JSON.stringify(counted(before)) !== JSON.stringify(counted(after))
 }
 
-/** The server's row takes the place of the one that was made here, unless somebody has deleted that meanwhile. */
+/** Replaces the local task with the stored one, unless it was deleted in the meantime. */
 function withStored(tasks: readonly Task[], localId: string, stored: Task): readonly Task[] {
   if (!tasks.some(({ id }) => id === localId)) return tasks
   return tasks
@@ -459,7 +459,7 @@ function withStored(tasks: readonly Task[], localId: string, stored: Task): read
     })
 }
 
-/** The siblings take the places that they had together, from the first one on. */
+/** Moves the siblings, in their new order, to the position of the first one. */
 function putInOrder(tasks: readonly Task[], siblings: readonly Task[]): Task[] {
   const order = new Map(siblings.map(({ id }, sortOrder) => [id, sortOrder]))
   const first = tasks.findIndex(({ id }) => order.has(id))

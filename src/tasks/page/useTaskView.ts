@@ -5,7 +5,7 @@ import type { TaskTab, TaskViewKind } from './navigation'
 
 export type TaskView = ReturnType<typeof useTaskView>
 
-/** Which tasks the page shows and how, and what is open, unfolded and chosen among them. */
+/** View state of the task page: filter, view, and open, expanded and selected tasks. */
 export function useTaskView(
   { setSelectedProjectId }: Pick<TaskProjects, 'setSelectedProjectId'>,
   initialId: string | null = null,
@@ -16,12 +16,12 @@ export function useTaskView(
   const [search, setSearch] = useState('')
   const [isSortedByDue, setSortedByDue] = useState(false)
   const [openId, setOpenId] = useState(initialId)
-  /** null: nothing is being selected. */
+  /** null: multi-selection is off. */
   const [chosenIds, setChosenIds] = useState<ReadonlySet<string> | null>(null)
   const [expandedIds, setExpandedIds] = useState<ReadonlySet<string>>(new Set())
-  /** Changed or made here since the list was chosen: these stay in sight until then. */
+  /** Tasks created or changed since the filter was selected. They stay listed until another one is selected. */
   const [touchedIds, setTouchedIds] = useState<ReadonlySet<string>>(new Set())
-  /** The server's ids of what was made without it. The open panel and its text stay as they are meanwhile. */
+  /** Maps local ids to server ids, so that an open panel stays open when its task gets a server id. */
   const [idOf, setIdOf] = useState<(id: string) => string>(() => (id: string) => id)
 
   const touch = useCallback((id: string) => setTouchedIds((before) => new Set([...before, id])), [])

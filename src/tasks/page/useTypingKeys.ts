@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
 
-/** Single letters that lead to a field, while nobody is typing anywhere. */
+/** Single-letter shortcuts that focus a field, ignored while the user is typing. */
 export function useTypingKeys(fields: Record<string, RefObject<HTMLInputElement | null>>, isOn: boolean): void {
   const follow = useEffectEvent((event: KeyboardEvent) => {
     const { target, key } = event

@@ -4,11 +4,11 @@ interface MeterProps {
   /** 0 to 100 */
   percent: number
   isOver?: boolean
-  /** Its width; `block` fills the line. */
+  /** Sets the width; `block` for the full width. */
   className: string
 }
 
-/** How far a day is filled, or a task is done; the figures stand beside it. */
+/** A progress bar. Hidden from screen readers, because the numbers are shown next to it. */
 export function Meter({ percent, isOver, className }: MeterProps) {
   return (
     <span aria-hidden className={clsx('h-[3px] shrink-0 overflow-hidden rounded-full bg-line', className)}>

@@ -7,18 +7,18 @@ import { readFlag, writeFlag } from './expanded'
 
 export interface PlanningPanelProps {
   initiallyExpanded?: boolean
-  /** Fills a page, and can't be collapsed. */
+  /** Shown as a full page that can't be collapsed. */
   standalone?: boolean
 }
 
-/** The page's own tasks, which follow what others do with them. */
+/** Props of panels that use the page's live task list. */
 export interface PlanProps extends PlanningPanelProps {
   list: TaskList
-  /** The id by now of a task that was made without the server. */
+  /** Returns the server id for a task created offline, once it is known. */
   idOf(id: string): string
 }
 
-/** Whether a panel shows its body; kept for the next time unless it fills a page. */
+/** Whether a panel is expanded; stored unless it is shown as a full page. */
 export function useExpanded(
   key: `sorna-${string}-expanded`,
   { initiallyExpanded, standalone }: PlanningPanelProps,
@@ -39,7 +39,7 @@ export function useExpanded(
 interface FrameProps {
   icon: ReactNode
   title: string
-  /** Beside the title. */
+  /** Shown next to the title. */
   detail?: ReactNode
   subtitle?: ReactNode
   actions?: ReactNode
@@ -49,7 +49,7 @@ interface FrameProps {
   children: ReactNode
 }
 
-/** The common frame of inbox, day and hours: one line as on the task list, one quiet sentence, then the work. */
+/** The common layout of inbox, day plan and time planner: header, subtitle and content. */
 export function PlanningPanel({
   icon,
   title,

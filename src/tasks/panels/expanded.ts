@@ -1,6 +1,6 @@
 import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 
-/** Any text but "true" and "false" is as good as none. */
+/** Reads a stored boolean; returns `otherwise` for any other value. */
 export function readFlag(key: string, otherwise: boolean): boolean {
   const stored = readLocalStorage(key)
   return stored === 'true' || (stored !== 'false' && otherwise)

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useMemo, useRef } from 'react'
 
 /**
- * Loading beside changes: only the newest load counts, and one that was asked for before a change tells the state
- * before it, so it is asked again. `run` answers undefined when its answer is out of date.
+ * Prevents outdated responses: only the latest load is used, and it is repeated if a change was made during the request.
+ * `run` resolves to undefined if its response is outdated.
  */
 export function useFreshLoad() {
   const asked = useRef(0)
@@ -31,7 +31,7 @@ export function useFreshLoad() {
     }
   }, [])
 
-  /** To be called when a change begins and when it has ended. */
+  /** Call at the start and at the end of each change. */
   const changed = useCallback(() => {
     changes.current += 1
   }, [])

@@ -22,7 +22,7 @@ vi.mock('../planning/requests', () => ({
 
 startI18n()
 
-it('follows what others do with tasks, but for the hour that is being adjusted and the task that was chosen', async () => {
+it('shows changes by others, but keeps the edited time block and the selected task', async () => {
   const taskOf = (id: string, title = id) => ({ id, title, priority: 2, isCompleted: 0 }) as Task
   const screenOf = (tasks: Task[]) => (
     <TaskTimePlanner standalone list={{ tasks, state: 'ready' } as unknown as TaskList} idOf={(id) => id} />
@@ -41,7 +41,7 @@ it('follows what others do with tasks, but for the hour that is being adjusted a
   unmount()
 })
 
-it('plans today when it was left open overnight', async () => {
+it('switches to the new day when left open overnight', async () => {
   vi.useFakeTimers({ now: new Date(2025, 5, 11, 15), toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const { findByText } = render(

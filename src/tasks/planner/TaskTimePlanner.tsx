@@ -49,7 +49,7 @@ import './texts'
 const chip = 'inline-flex h-5.5 items-center gap-1.5 rounded-full px-2.5'
 const marks: Record<number, string> = { 3: '● ', 2: '• ' }
 
-/** Gives tasks an hour of a day, and measures the day. No task's dates change. */
+/** Plans time blocks for tasks and shows how full the day is. Planning doesn't change the dates of tasks. */
 export function TaskTimePlanner(props: PlanProps) {
   const { list, idOf, standalone } = props
   const { tasks } = list
@@ -58,25 +58,25 @@ export function TaskTimePlanner(props: PlanProps) {
   const { isExpanded, toggle } = useExpanded('sorna-task-time-planner-expanded', props, false)
   const [day, setDay] = useState(firstPlannedDay)
   const [stored, setStored] = useState<readonly PlannedBlock[]>([])
-  /** What this device has never read may hold anything. */
+  /** false: the day was never loaded on this device, so its content is unknown. */
   const [isRead, setRead] = useState(false)
-  /** The day that the hours in `stored` were loaded for. */
+  /** The day of the time blocks in `stored`. */
   const loadedDay = useRef('')
   const [isLoading, setLoading] = useState(true)
   const [isSaving, setSaving] = useState(false)
   const [savedCount, setSavedCount] = useState(0)
-  /** null: nothing could be chosen yet. */
+  /** null: the tasks aren't loaded yet. */
   const [selectedId, setSelectedId] = useState<string | null>(null)
   const [start, setStart] = useState(() => nextHalfHourStart())
   const [length, setLength] = useState(30)
   const [editedId, setEditedId] = useState<string | null>(null)
   const { run, changed } = useFreshLoad()
-  /** Hours are each person's own, but a task's length is everybody's. */
+  /** Time blocks are personal, but a task's estimate is shared and needs write access. */
   const mayWrite = useMayWriteInSpace()
-  /** Answers may come back to another day. */
+  /** Another day may be shown when a response arrives. */
   const shownDay = useLatest(day)
 
-  // Left open overnight, it doesn't go on planning yesterday.
+  // Switches to the new day when left open overnight.
   const today = useToday()
   const [openedOn, setOpenedOn] = useState(today)
   if (openedOn !== today) {
@@ -87,7 +87,7 @@ export function TaskTimePlanner(props: PlanProps) {
     }
   }
 
-  // Whatever others do meanwhile, no other task takes the place of the one that an hour is being found for.
+  // Only selects a task once, so that changes by others never replace the selected one.
   if (selectedId === null && list.state === 'ready') setSelectedId(tasks.find((task) => !isDone(task))?.id ?? '')
 
   const load = useCallback(
@@ -98,7 +98,7 @@ export function TaskTimePlanner(props: PlanProps) {
         const answer = await run(() => listTimeBlocks(dayRangeIso(day)))
         if (!answer) return true
         isNow = answer.value.isNow
-        // Without the server, what is shown stays.
+        // Keeps the shown blocks while the server can't be reached.
         if (isNow || loadedDay.current !== day) {
           setStored(answer.value.answer?.blocks ?? [])
           setRead(answer.value.answer !== null)
@@ -114,10 +114,10 @@ export function TaskTimePlanner(props: PlanProps) {
     [run, day, t],
   )
 
-  /** Hours may have been planned on another device. Those that are being adjusted stay, and follow later. */
+  /** Loads changes from other devices, but not while a block is being edited. */
   const refresh = useEffectEvent(async () => !editedId && load(false))
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a changed language asks for nothing
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of language must not reload the day
   useEffect(() => {
     if (!isExpanded) return
     void load(true)
@@ -130,7 +130,7 @@ export function TaskTimePlanner(props: PlanProps) {
     }
   }, [isExpanded, day])
 
-  // Loads the changed hours again, which also updates the copy that is read without the server.
+  // Reloads after a change, which also updates the copy for offline use.
   useEffect(() => void (savedCount > 0 && refresh()), [savedCount])
 
   const format = (minutes: number) => formatDurationMinutes(minutes, isChinese)
@@ -167,7 +167,7 @@ export function TaskTimePlanner(props: PlanProps) {
     return { startAt, endAt: addMinutesToIso(startAt, minutes), timeZone: timeZone() }
   }
 
-  /** One change of the day's hours; it only counts in the list while that day is shown. */
+  /** Sends a change to the day's blocks and reports the result. */
   const change = async (send: () => Promise<void>, said: string, failure: TextIn<'timePlanner'>) => {
     changed()
     try {
@@ -176,7 +176,7 @@ export function TaskTimePlanner(props: PlanProps) {
     } catch (error) {
       console.error(`[TaskTimePlanner] ${said}`, error)
       toast.error(refusalText(error, t(`timePlanner.${failure}`)))
-      // It may have arrived all the same.
+      // The server may have applied the change despite the error.
       if (!editedId) void load(false)
     }
     changed()
@@ -191,7 +191,7 @@ export function TaskTimePlanner(props: PlanProps) {
         if (shownDay.current !== day) return
         setStored((before) => byStart([...before.filter(({ id }) => id !== block.id), block]))
         setStart(formatClockTime(block.endAt))
-        // What follows on an hour past midnight is tomorrow's.
+        // After a block that ends past midnight, the next one belongs to the next day.
         setDay(dayOfInstant(block.endAt))
       },
       'create block failed',
@@ -200,7 +200,7 @@ export function TaskTimePlanner(props: PlanProps) {
     setSaving(false)
   }
 
-  /** `opened`: the hours as they were when the fields appeared. */
+  /** `opened`: the block as it was when editing started. */
   const adjust = async (opened: PlannedBlock, from: string, minutes: number) => {
     if (isSaving) return
     setSaving(true)
@@ -298,7 +298,7 @@ export function TaskTimePlanner(props: PlanProps) {
           <div className="@3xl:w-80 shrink-0 space-y-4 border-line @max-3xl:border-b px-4 pt-4 pb-6 @3xl:border-r md:px-6">
             <Field label={t('timePlanner.task')}>
               {(id) => (
-                // A native list: it stays quick with thousands of tasks.
+                // A native select stays fast with thousands of tasks.
                 <select
                   id={id}
                   value={selected?.id ?? ''}
@@ -398,7 +398,7 @@ function byStart(blocks: readonly PlannedBlock[]): PlannedBlock[] {
 
 const timeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
 
-/** Late in the evening the next half hour is tomorrow's. */
+/** Today, or tomorrow if the next half hour starts at midnight. */
 const firstPlannedDay = () => dateKeyFromToday(nextHalfHourStart() === '00:00' ? 1 : 0)
 
 function Field({ label, children }: { label: string; children(id: string): ReactNode }) {
@@ -457,7 +457,7 @@ function HoursFields({ start, length, onStart, onLength }: HoursFieldsProps) {
 
 interface BlockCardProps {
   block: PlannedBlock
-  /** The one that is shown. */
+  /** The shown day. */
   day: string
   isOverlapping: boolean
   isEdited: boolean
@@ -467,7 +467,7 @@ interface BlockCardProps {
   onDelete(): void
 }
 
-/** The start stands out, so that the day reads down the left edge. */
+/** A time block, with its start time emphasized at the left edge. */
 function BlockCard(props: BlockCardProps) {
   const { block, day, isOverlapping, isEdited, onEdit, onDelete } = props
   const { t } = useTranslation()
@@ -477,7 +477,7 @@ function BlockCard(props: BlockCardProps) {
   const minutes = minutesBetween(block.startAt, block.endAt)
   const wasEdited = useRef(isEdited)
   useEffect(() => {
-    // The fields go away with the keyboard.
+    // Returns the focus to the edit button when the fields are removed.
     if (wasEdited.current && !isEdited && document.activeElement === document.body) pencil.current?.focus()
     wasEdited.current = isEdited
   }, [isEdited])

@@ -13,7 +13,7 @@ export function emptyDayPlan(date: string): DayPlan {
 
 export const isDueOn = (task: Task, day: string) => !isDone(task) && taskDueDay(task) === day
 
-/** Focus tasks are planned ones. `knownIds`: tasks that are still there; all count without it. */
+/** Limits focus tasks to planned ones. `knownIds`: existing tasks; if missing, all ids are kept. */
 export function normalizeDayPlanIds(
   taskIds: readonly string[],
   focusIds: readonly string[],

@@ -3,7 +3,7 @@ import { addDaysToDateKey, clockOf, parseLocalDateKey, toDateKey } from '@/lib/d
 
 export const PLANNER_ESTIMATE_PRESETS = [15, 30, 45, 60, 90, 120, 180] as const
 export const PLANNER_BLOCK_LENGTHS = [...PLANNER_ESTIMATE_PRESETS, 240] as const
-/** Planned minutes that fill a day. */
+/** Planned minutes at which a day counts as full. */
 export const PLANNER_DAY_CAPACITY_MINUTES = 8 * 60
 
 /** From midnight to midnight, which is 23 or 25 hours when the clocks change. */
@@ -13,7 +13,7 @@ export function dayRangeIso(day: string): { from: string; to: string } {
 
 export const dayOfInstant = (instant: string) => toDateKey(new Date(instant))
 
-/** An hour that reaches past midnight stands on both days, and counts on each for what lies there. */
+/** The parts of the blocks on this day. A block across midnight belongs to both days. */
 export function withinDay<T extends Pick<TimeBlock, 'startAt' | 'endAt'>>(blocks: readonly T[], day: string): T[] {
   const { from, to } = dayRangeIso(day)
   function within(instant: string): string {

@@ -10,7 +10,7 @@ const task = (id: string, fields: Partial<Task> = {}) =>
   ({ id, isCompleted: 0, priority: 2, startDate: null, dueDate: null, dueAt: null, ...fields }) as Task
 
 describe('planning', () => {
-  it('a time is overdue by the minute, a day once it is over', () => {
+  it('treats times as overdue to the minute, and days after they have ended', () => {
     const now = '2024-05-06T10:00'
     expect(isTaskOverdue(task('a', { dueDate: '2024-05-06' }), now)).toBe(false)
     expect(isTaskOverdue(task('a', { dueDate: '2024-05-05' }), now)).toBe(true)
@@ -18,7 +18,7 @@ describe('planning', () => {
     expect(isTaskOverdue(task('a', { dueDate: '2024-05-05', isCompleted: 1 }), now)).toBe(false)
   })
 
-  it('a bar keeps its time of day, and never ends before it starts', () => {
+  it('keeps the time of day of a resized bar, which never ends before it starts', () => {
     const due = task('a', { dueDate: '2025-06-20' })
     expect(resizeGanttTask(due, 'start', '2025-06-18')).toEqual({ startDate: '2025-06-18', dueDate: '2025-06-20' })
     expect(resizeGanttTask(due, 'start', '2025-06-21')).toBeNull()
@@ -26,7 +26,7 @@ describe('planning', () => {
     expect(resizeGanttTask(timed, 'start', '2025-06-19')?.startDate).toBe('2025-06-19T09:30')
   })
 
-  it('an arrow turns behind the earlier bar', () => {
+  it('bends a dependency arrow after the end of the earlier bar', () => {
     const from = { left: 0, width: 100, row: 0 }
     expect(buildDependencyConnectorPoints(from, { left: 200, width: 50, row: 0 })).toHaveLength(2)
     expect(buildDependencyConnectorPoints(from, { left: 200, width: 50, row: 2 })).toEqual([
@@ -37,7 +37,7 @@ describe('planning', () => {
     ])
   })
 
-  it('a day holds at most 200 tasks, and three of them in focus', () => {
+  it('limits a day plan to 200 tasks and three focus tasks', () => {
     const ids = Array.from({ length: 205 }, (_, index) => `${index}`)
     const plan = normalizeDayPlanIds(['0', ...ids], ['204', '1', '1', '2', '3', '4'])
     expect([plan.taskIds.length, plan.focusTaskIds]).toEqual([200, ['1', '2', '3']])
@@ -45,7 +45,7 @@ describe('planning', () => {
     expect(orderDayPlanTasks(tasks, plan).map(({ id }) => id)).toEqual(['1', '2', '0'])
   })
 
-  it('what is overdue is proposed first', () => {
+  it('suggests overdue tasks first', () => {
     const tasks = [
       task('today', { dueDate: '2024-05-06', priority: 3 }),
       task('late', { dueDate: '2024-05-01', priority: 1 }),
@@ -55,7 +55,7 @@ describe('planning', () => {
     expect(suggestMyDayTasks(tasks, '2024-05-06', ['planned']).map(({ id }) => id)).toEqual(['late', 'today'])
   })
 
-  it('blocks that only touch share no time', () => {
+  it('does not treat adjacent blocks as overlapping', () => {
     const block = (id: string, from: string, to: string) => ({
       id,
       taskId: id,
@@ -67,14 +67,14 @@ describe('planning', () => {
     expect([...findOverlappingBlocks([block('half', '09:30', '11:00'), nine])].sort()).toEqual(['half', 'nine'])
   })
 
-  it('an hour that reaches past midnight counts on each day for what lies there', () => {
+  it('splits a block across midnight between both days', () => {
     const at = (day: number, hours: number) => new Date(2024, 4, day, hours).toISOString()
     const night = [{ startAt: at(6, 23), endAt: at(7, 1) }]
     expect(withinDay(night, '2024-05-06')).toEqual([{ startAt: at(6, 23), endAt: at(7, 0) }])
     expect(withinDay(night, '2024-05-07')).toEqual([{ startAt: at(7, 0), endAt: at(7, 1) }])
   })
 
-  it('words and proposals of times', () => {
+  it('formats and suggests times', () => {
     expect([0, 90, 120].map((minutes) => formatDurationMinutes(minutes))).toEqual([
       '0 分钟',
       '1 小时 30 分钟',

@@ -9,7 +9,7 @@ import { emptyDayPlan } from './myDay'
 
 type Ids = Pick<DayPlan, 'taskIds' | 'focusTaskIds'>
 
-/** Without the server, too: then with what was planned here. */
+/** Also works offline, with the plan stored on this device. */
 export async function fetchDayPlan(date: string): Promise<Planned<DayPlan> & { plan: DayPlan }> {
   const id = dayPlanId(date)
   const read = await readPlanning<DayPlan>(planPaths.day(date))
@@ -23,7 +23,7 @@ export async function fetchDayPlan(date: string): Promise<Planned<DayPlan> & { p
 
 const dayPlanId = (date: string) => `day ${getCurrentWorkspace()} ${date}`
 
-/** `base`: what the day held when this was chosen. */
+/** `base`: the plan before the change, as the merge base. */
 export function saveDayPlan(date: string, { taskIds, focusTaskIds }: Ids, base: Ids): Promise<DayPlan> {
   const plan = { date, taskIds, focusTaskIds, workspaceId: getCurrentWorkspace() }
   const change: DayPlanChange = { ...plan, step: nextWriteStamp(), writer: randomUuid() }

@@ -3,7 +3,7 @@ import { clamp } from '@/lib/clamp'
 import { isDateKey, parseLocalDateKey } from '@/lib/dateKeys'
 import { parseServerDate } from '@/lib/serverTime'
 
-/** A bare day is this device's; a time without a zone is the server's, in UTC. */
+/** Parses a day as local time, and a time without a zone as UTC, which the server uses. */
 export function parseDateValue(value: string | null | undefined): Date | null {
   if (!value) return null
   if (!/^\d{4}-\d{2}-\d{2}$/.test(value)) return parseServerDate(value)
@@ -12,7 +12,7 @@ export function parseDateValue(value: string | null | undefined): Date | null {
 
 export const percentOf = (part: number, total: number) => (total === 0 ? 0 : Math.round((part / total) * 100))
 
-/** Ever stronger, from nothing on that day to four and more. */
+/** Five levels of colour, for 0 to 4 or more. */
 export function heatmapColorClass(count: number): string {
   const levels = ['bg-hover', 'bg-success/25', 'bg-success/45', 'bg-success/70', 'bg-success']
   return levels[clamp(count, 0, 4)] as string

@@ -2,11 +2,11 @@ import type { Task } from '@/api/routes/tasks'
 import { composeDueAt, taskDatePart, taskDueDay, taskTimePart, withTimeOf } from '../model/fields'
 
 type Dates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
-/** A task that is due at a time has it in both fields, and every list reads them. */
+/** For a task with a due time, `dueDate` and `dueAt` must change together. */
 export type MovedDates = Pick<Task, 'startDate' | 'dueDate'> & Partial<Pick<Task, 'dueAt'>>
 
 export const timelineRowHeight = 32
-/** How far behind a bar its arrow turns, in the timeline's own units. */
+/** The distance between the end of a bar and the bend of its arrow, in timeline units. */
 const elbow = 8
 
 export const getGanttStartDay = (task: Dates) => taskDatePart(task.startDate) || taskDueDay(task)
@@ -15,7 +15,7 @@ export const getGanttEndDay = (task: Dates) => taskDueDay(task) || taskDatePart(
 
 export const hasGanttDates = (task: Dates) => getGanttStartDay(task) !== null
 
-/** From one day to another; the hours stay. */
+/** Sets start and due day, and keeps the times of day. */
 export function movedDates(task: Dates, from: string, to: string): MovedDates {
   const dueAt = composeDueAt(to, taskTimePart(task.dueAt))
   return { startDate: withTimeOf(task.startDate, from), dueDate: to, ...(dueAt && { dueAt }) }

@@ -60,7 +60,7 @@ interface ColorSwatchesProps {
   onChange(color: string): void
 }
 
-/** Also for labels, which come in the same colours. */
+/** A colour picker for projects and labels. */
 export function ColorSwatches({ label, value, onChange }: ColorSwatchesProps) {
   return (
     <div role="radiogroup" aria-label={label} className="flex flex-wrap gap-2">

@@ -40,7 +40,7 @@ interface ProjectPickerSheetProps extends Pick<TaskProjects, 'projects' | 'selec
   onClose(): void
 }
 
-/** The phone's list of projects. */
+/** The list of projects on phones. */
 export function ProjectPickerSheet({
   projects,
   selectedProjectId,
@@ -57,7 +57,7 @@ export function ProjectPickerSheet({
     onClose()
   }
 
-  /** A name that didn't arrive stays in its field. */
+  /** Creates a project. After a failure the name stays in the field. */
   const add = async () => {
     if (await create(name)) onClose()
   }

@@ -9,7 +9,7 @@ import '../texts'
 
 export type TaskProjects = ReturnType<typeof useTaskProjects>
 
-/** A new project begins with the first one. */
+/** The first one is the default for new projects. */
 export const projectColors = [
   '#6366f1',
   '#ef4444',
@@ -21,13 +21,13 @@ export const projectColors = [
   '#6b7280',
 ] as const
 
-/** The projects of the space, and the one that narrows the task list. */
+/** The projects of the space, and the one by which the task list is filtered. */
 export function useTaskProjects() {
   const [projects, setProjects] = useState<readonly TaskProject[]>([])
   const [selectedProjectId, setSelectedProjectId] = useState<string | null>(null)
 
   const actions = useMemo(() => {
-    /** Tells a failure, and gives undefined then. */
+    /** Reports a failure to the user and resolves to undefined. */
     const attempt = async <T>(what: 'load' | 'create' | 'update' | 'delete', work: () => Promise<T>) => {
       try {
         return await work()
@@ -42,20 +42,20 @@ export function useTaskProjects() {
         const loaded = await attempt('load', () => api.getTaskProjects())
         if (loaded) setProjects(loaded)
       },
-      /** After each change of a task; the old figures do until the next one. */
+      /** Reloads the counts after a change to tasks. Failures are ignored. */
       refreshCounts: async () => {
         const loaded = await api.getTaskProjects().catch(() => null)
         if (loaded) setProjects(loaded)
         return loaded
       },
-      /** The new one narrows the list at once. */
+      /** Creates a project and filters the list by it. */
       createProject: async (name: string) => {
         const project = await attempt('create', () => api.createTaskProject({ name }))
         if (project) {
           setProjects((before) => [...before.filter(({ id }) => id !== project.id), project])
           setSelectedProjectId(project.id)
         }
-        // It may be there all the same.
+        // The server may have created it despite the error.
         else void actions.refreshCounts()
         return project !== undefined
       },
@@ -87,7 +87,7 @@ export function useTaskProjects() {
   return { projects, selectedProjectId, setSelectedProjectId: select, ...actions }
 }
 
-/** For a form that makes a project: whether it is there now. */
+/** State of a form that creates a project; `create` resolves to true on success. */
 export function useNewProject({ createProject }: Pick<TaskProjects, 'createProject'>) {
   const [isBusy, setBusy] = useState(false)
   const create = async (name: string): Promise<boolean> => {

@@ -25,14 +25,14 @@ interface ReminderCenterProps {
   open: boolean
   onClose(): void
   onSelectTask(taskId: string): void
-  /** A reminder of that task was switched on, off or put off. */
+  /** Called after a reminder of the task was enabled, disabled or snoozed. */
   onChanged(taskId: string): void
 }
 
 const icons = { missed: BellRing, today: AlarmClock, upcoming: CalendarClock, disabled: BellOff }
 const tones = { missed: 'danger', today: 'warning', upcoming: 'plain', disabled: 'plain' } as const
 
-/** Reminders of the next days, and those that were missed. */
+/** Upcoming and missed reminders. */
 export function ReminderCenter({ open, onClose, onSelectTask, onChanged }: ReminderCenterProps) {
   const { t } = useTranslation()
   const [overview, setOverview] = useState<ReminderOverview | null>(null)
@@ -42,7 +42,7 @@ export function ReminderCenter({ open, onClose, onSelectTask, onChanged }: Remin
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set())
   const { run, changed } = useFreshLoad()
 
-  /** false: others may have changed them since. */
+  /** Resolves to false if the reminders may be outdated. */
   const load = useCallback(async (): Promise<boolean> => {
     setLoading(true)
     setFailed(false)
@@ -179,7 +179,7 @@ interface ReminderLineProps {
 function ReminderLine({ reminder, isOff, busy, onGo, onChange }: ReminderLineProps) {
   const { t } = useTranslation()
   const { snoozedUntil, reminderAt, dueAt, dueDate, offsetMinutes, enabled } = reminder
-  // A due time is the device's own; the other times are the server's.
+  // Due times are in local time, the other times in UTC.
   const due = dueAt ? formatDayAndTime(new Date(dueAt.replace(' ', 'T'))) : dueDate
   const details = [
     snoozedUntil

@@ -44,7 +44,7 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
     [taskId, onCountChange],
   )
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the count's receiver is no reason to ask again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new callback for the count must not reload the reminders
   const load = useCallback(async (): Promise<boolean> => {
     const answer = await run(() => api.getTaskReminders(taskId)).catch(() => null)
     setFailed(answer === null)
@@ -54,7 +54,7 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
 
   useEffect(() => void load(), [load])
   useEffect(() => followList('reminders', load), [load])
-  // The list of all reminders switches them, too.
+  // The reminder center can change reminders, too.
   const isStale = reminders !== null && countOf(reminders) !== task.activeReminderCount
   useEffect(() => {
     if (isStale) void load()
@@ -215,7 +215,7 @@ function NewReminder({ taken, onAdd, onCancel }: NewReminderProps) {
   )
 }
 
-/** Why no notification would come. */
+/** Explains why notifications can't be shown. */
 function NotificationPermissionHint() {
   const { t } = useTranslation()
   const state = notificationState()

@@ -8,16 +8,16 @@ import { canNotify } from './notifications'
 
 const firstDelay = 3000
 const pollEvery = 30_000
-/** By then, the other windows read what this one has written. */
+/** Milliseconds until other windows can read what this one has written to local storage. */
 const writtenDelay = 1000
 
 /**
- * Always there: asks twice a minute what has come due, whatever is on the screen. All windows share one question, so each
- * notice comes once; and it goes on where the last visit ended, so nothing is missed in between.
+ * Checks for due reminders twice a minute on every page. A lock and a stored timestamp are shared by all windows, so that
+ * each reminder is shown once, and reminders since the last visit aren't missed.
  */
 export function ReminderWatch(): null {
   useEffect(() => {
-    /** Out of sight, only the system's own notices are seen. */
+    /** Hidden pages only check if they may show system notifications. */
     const poll = () => {
       if (!getAuthToken() || (document.visibilityState === 'hidden' && !canNotify())) return
       withWindowLock('sorna-task-reminders', ask).catch((error) =>
@@ -40,7 +40,7 @@ async function ask(): Promise<void> {
   const key = `sorna-task-reminders-since:${getOfflineScope()}`
   const since = Number(readLocalStorage(key)) || Date.now()
   const answer = await api.getRecentReminders(since).catch(() => null)
-  // After a failure the same stretch is asked for again. The server's clock counts, not this device's.
+  // After a failure the same period is requested again. Timestamps use the server's clock.
   if (!answer) return
   if (answer.reminders?.length) (await import('./notifyReminders')).notifyReminders(answer.reminders)
   writeLocalStorage(key, String(answer.now ?? Date.now()))

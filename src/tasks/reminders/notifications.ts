@@ -2,7 +2,7 @@ import { getDesktopBridge } from '@/platform/desktopBridge'
 
 export const canNotify = () => ['desktop', 'granted'].includes(notificationState())
 
-/** Through the desktop shell where there is one, else through the browser, if it may. `false`: neither could. */
+/** Shows a notification with the desktop shell or the browser. Resolves to false if neither is possible. */
 export async function showTaskNotification(title: string, body: string): Promise<boolean> {
   const bridge = getDesktopBridge()
   try {
@@ -24,7 +24,7 @@ export function notificationState(): NotificationState {
   return typeof Notification === 'undefined' ? 'unsupported' : Notification.permission
 }
 
-/** Shows one at once; asks for permission first where that is still open. */
+/** Shows a test notification, after asking for permission if necessary. */
 export async function testTaskNotification(title: string, body: string): Promise<void> {
   if (notificationState() === 'default') await Notification.requestPermission()
   await showTaskNotification(title, body)

@@ -11,7 +11,7 @@ const kinds = {
   overdue_daily: ['⚠️', 'overdueDaily'],
 } as const
 
-/** After a week away, a list says more than thirty notices. */
+/** If more reminders are due, they are summarized in one notification. */
 const maxAtOnce = 3
 const noticeShownFor = 15_000
 
@@ -35,7 +35,7 @@ export function notifyReminders(notices: readonly ReminderNotice[]): void {
   }
 }
 
-/** Each once; of an overdue task's notices, one for each morning, the last. */
+/** Removes duplicates, and keeps only the latest of an overdue task's daily reminders. */
 function withoutRepeats(notices: readonly ReminderNotice[]): ReminderNotice[] {
   const told = notified()
   const latest = new Map<string, ReminderNotice>()
@@ -47,7 +47,7 @@ function withoutRepeats(notices: readonly ReminderNotice[]): ReminderNotice[] {
   return [...latest.values()]
 }
 
-/** Where the system shows none, the page does. */
+/** Shows a system notification, or a toast if that isn't possible. */
 async function say(title: string, body: string): Promise<void> {
   if (!(await showTaskNotification(title, body))) toast.info(`${title}: ${body}`, noticeShownFor)
 }

@@ -180,7 +180,7 @@ const numbers = (count: number) => Array.from({ length: count }, (_, index) => i
 
 function EndCondition({ task, mode: stored, save }: RepeatEditorProps & { mode: RepeatEndMode }) {
   const { t } = useTranslation()
-  /** While it has no date or number yet, nothing is stored. */
+  /** The selected mode, which isn't stored until a date or number is entered. */
   const [chosen, setChosen] = useState<RepeatEndMode>('never')
   const mode = stored === 'never' ? chosen : stored
   const labels = { never: 'endNever', date: 'endByDate', count: 'endByCount' } as const
@@ -246,7 +246,7 @@ interface NumberFieldProps {
   onChange(value: number): void
 }
 
-/** Saved when it is left, so that typing "12" doesn't save a 1 first. */
+/** Saves on blur, so that typing "12" doesn't save 1 first. */
 function NumberField({ label, value, max, onChange }: NumberFieldProps) {
   const field = useSaveOnBlur(String(value), (text) => onChange(clampTaskInteger(text, 1, max, 1)))
   return <Input {...field} type="number" min={1} max={max} aria-label={label} className="w-18" />

@@ -10,16 +10,16 @@ import '../texts'
 
 interface ChildTaskInputProps {
   id: string
-  /** The words of all such fields, which outlive them. */
+  /** The drafts of all subtask fields, which are kept when a field is unmounted. */
   typed: ObservableValue<readonly SubtaskDraft[]>
-  /** The field that somebody has just asked for: the words of the others are only there again. */
+  /** The field to focus because the user has just opened it; other fields are only restored. */
   wanted: RefObject<string | null>
   indent: number
-  /** false: it failed, and the text comes back. */
+  /** Resolves to false on failure; the text is then restored. */
   onSubmit(title: string, parentId: string): Promise<boolean>
 }
 
-/** One subtask after the other. */
+/** Input for adding several subtasks in a row. */
 export function ChildTaskInput({ id, typed, wanted, indent, onSubmit }: ChildTaskInputProps) {
   const { t } = useTranslation()
   const line = useObservableValue(typed).find((one) => one.id === id)
@@ -40,7 +40,7 @@ export function ChildTaskInput({ id, typed, wanted, indent, onSubmit }: ChildTas
     if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
     const title = text.trim()
     if (!title || !line) return
-    // Taken out at once: a second Enter makes no second task, and typing goes on meanwhile.
+    // Cleared at once, so that pressing Enter twice creates one task and the user can continue typing.
     write('')
     if (await onSubmit(title, line.parentId)) return
     const now = typed.get().find((one) => one.id === id)
@@ -71,7 +71,7 @@ export function ChildTaskInput({ id, typed, wanted, indent, onSubmit }: ChildTas
   )
 }
 
-/** Were the field gone at once, the rows would move away from under the pointer that has just been pressed on one. */
+/** Waits for the end of a click, because removing the field earlier would move the rows under the pointer. */
 function afterPress(action: () => void): void {
   if (!document.documentElement.matches(':active')) action()
   else window.addEventListener('pointerup', () => setTimeout(action), { once: true })

@@ -15,7 +15,7 @@ interface TaskDueBadgeProps {
   isCompleted?: boolean
 }
 
-/** Only what is due today or overdue is a coloured word; other days colour their icon. */
+/** Shows coloured text for today and overdue tasks, and only a coloured icon for other days. */
 export function TaskDueBadge({ dateStr, dueAt, isCompleted = false }: TaskDueBadgeProps) {
   const { t } = useTranslation()
   const now = useNow()

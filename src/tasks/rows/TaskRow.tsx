@@ -17,10 +17,10 @@ import { TaskTitleView } from './TaskTitleView'
 import { descriptionLine, titleText } from './titleParts'
 import '../texts'
 
-/** What rows do. Always the same functions, so that one changed row is drawn alone. */
+/** Actions of rows. The functions must be stable, so that only changed rows are rendered. */
 export interface TaskRowActions {
   toggle(id: string): void
-  /** Opens the task, or chooses it while tasks are being selected. */
+  /** Opens the task, or selects it during multi-selection. */
   press(task: Task): void
   openById(id: string): void
   remove(id: string): void
@@ -34,15 +34,15 @@ export interface TaskRowActions {
 
 interface TaskRowProps {
   task: Task
-  /** Of the tree; missing in flat lists. */
+  /** Depth in the tree; missing in flat lists. */
   depth?: number
   isExpanded?: boolean
   progress?: TaskProgress
-  /** Above a subtask in a flat list, farthest first. */
+  /** Ancestors shown above a subtask in a flat list, starting with the topmost. */
   ancestors?: readonly Task[]
   isBlocked: boolean
   open: boolean
-  /** undefined: nothing is being selected. */
+  /** undefined: multi-selection is off. */
   isChosen?: boolean
   isDropTarget: boolean
   isDraggable: boolean
@@ -53,10 +53,10 @@ interface TaskRowProps {
 
 const maxAncestorLength = 12
 
-/** On phones, the titles need the room. */
+/** Indentation in px; smaller in narrow lists, to leave room for titles. */
 export const taskIndent = (depth: number, isNarrow: boolean) => Math.min(depth, 6) * (isNarrow ? 12 : 24)
 
-/** How high a row is: a second line stands below the title for a note, its place, and in narrow lists its day. */
+/** The height of a row. A second line shows description, ancestors and, in narrow lists, the due day. */
 export function taskRowHeight({
   task,
   ancestors,
@@ -98,7 +98,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
       )}
     >
       {depth !== undefined && (
-        // Above the reach of the circle beside it.
+        // Above the enlarged click area of the checkbox.
         <span className="relative z-20 -mr-1.5 w-4 shrink-0 md:-mr-2">
           {hasChildren && (
             <button

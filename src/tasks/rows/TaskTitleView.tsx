@@ -6,7 +6,7 @@ import { useTaskPicture } from './useTaskPicture'
 
 interface TaskTitleViewProps {
   title: string
-  /** For lists: small pictures, at most two lines. */
+  /** For lists: small images and at most two lines. */
   compact?: boolean
   isCompleted?: boolean
 }
@@ -23,7 +23,7 @@ export function TaskTitleView({ title, compact = false, isCompleted = false }: T
       )}
     >
       {readTitleParts(title).map((part, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: parts have no name but their place
+        // biome-ignore lint/suspicious/noArrayIndexKey: parts have no other id than their position
         <Fragment key={index}>
           <Part part={part} compact={compact} />
         </Fragment>

@@ -5,7 +5,7 @@ import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { isDone } from '../model/tree'
 import '../texts'
 
-/** High, medium, low: in this order everywhere. */
+/** Priorities in display order. */
 export const taskPriorities = [
   { value: 3, labelKey: 'tasks.high', color: 'text-danger' },
   { value: 2, labelKey: 'tasks.medium', color: 'text-warning' },
@@ -34,7 +34,7 @@ export function TaskCheck({ task, label, onToggle }: TaskCheckProps) {
   const isCompleted = isDone(task)
   const mayWrite = useMayWriteInSpace()
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a round box, which the native one can't be
+    // biome-ignore lint/a11y/useSemanticElements: the native checkbox can't be round
     <button
       type="button"
       role="checkbox"
@@ -43,7 +43,7 @@ export function TaskCheck({ task, label, onToggle }: TaskCheckProps) {
       disabled={!mayWrite}
       onClick={(event) => {
         event.stopPropagation()
-        // Done tasks move down: the second click of two would tick whatever has come under the pointer.
+        // Completed tasks move down, so the second click of a double click would hit another task.
         if (event.detail < 2) onToggle()
       }}
       className={clsx(

@@ -1,6 +1,6 @@
 import { isAllowedLinkHref } from '@/content/linkRule'
 
-/** A title is text with pictures of the task's own and links in it. */
+/** A part of a title, which may contain attached images and links. */
 export type TitlePart =
   | { kind: 'text'; text: string }
   | { kind: 'picture'; text: string; id: string }
@@ -9,7 +9,7 @@ export type TitlePart =
 const markup = /(!?)\[([^\][]*)\]\(([^()\s]+)\)/g
 const ownPicture = /\/api\/task-attachments\/([0-9a-f-]{36})$/i
 
-/** Pictures from elsewhere stay links: drawing them would tell strangers who reads the list. */
+/** Parses a title. External images become links, because loading them would reveal the reader to their server. */
 export function readTitleParts(title: string): TitlePart[] {
   const parts: TitlePart[] = []
   let cursor = 0
@@ -26,14 +26,14 @@ export function readTitleParts(title: string): TitlePart[] {
   return parts
 }
 
-/** For places that only hold text, and for names: pictures count by their label when nothing else is there. */
+/** The title as plain text. Image labels are only used if there is no other text. */
 export function titleText(title: string): string {
   const parts = readTitleParts(title)
   const words = parts.map((part) => (part.kind === 'picture' ? '' : part.text))
   return (words.join('').trim() || parts.map(({ text }) => text).join(' ')).replace(/\s+/g, ' ').trim()
 }
 
-/** What lists show of a description: its first line that says something, or the name of its first picture. */
+/** The first line of a description with text, or the name of its first image. */
 export function descriptionLine(description: string | null | undefined): string {
   const lines = description?.trim().split('\n') ?? []
   const line = lines.find((each) => readTitleParts(each).some(({ kind, text }) => kind !== 'picture' && text.trim()))

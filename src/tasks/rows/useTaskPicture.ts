@@ -2,10 +2,10 @@ import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import { fetchFileAsUser } from '@/api/fetchFile'
 
-/** Their route asks for the session's token, which a page element can't send. Each picture is fetched once. */
+/** Cached object URLs. Images are loaded with `fetch`, because `<img>` can't send the session token. */
 const pictures = new Map<string, Promise<string>>()
 
-/** The picture's address on this page; undefined while it is on its way, or when it can't be had. */
+/** The image's object URL; undefined while it is loading or if it isn't available. */
 export function useTaskPicture(id: string): string | undefined {
   const [address, setAddress] = useState<string>()
   useEffect(() => {

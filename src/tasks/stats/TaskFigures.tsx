@@ -24,7 +24,7 @@ export interface TaskStatsPageProps {
   tasks: readonly Task[]
   projects: readonly TaskProject[]
   taskStats: TaskStats | null
-  /** null: neither the server nor this device has said what there is. */
+  /** null: not available from the server or this device. */
   habits: readonly Habit[] | null
   habitStats: HabitStats | null
   checkins: readonly HabitCheckin[] | null

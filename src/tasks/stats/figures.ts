@@ -20,7 +20,7 @@ export type DatedEvent = TaskActivityEvent & { time: Date }
 
 const monday = { weekStartsOn: 1 } as const
 
-/** The history, and what tasks tell where it says nothing; newest first. */
+/** The activity history, completed with events derived from the tasks; newest first. */
 export function mergeEvents(loaded: readonly TaskActivityEvent[], tasks: readonly Task[]): DatedEvent[] {
   const keyOf = ({ taskId, eventType }: TaskActivityEvent) => `${taskId}\u001f${eventType}`
   const known = new Set(loaded.map(keyOf))
@@ -32,7 +32,7 @@ export function mergeEvents(loaded: readonly TaskActivityEvent[], tasks: readonl
     .sort((a, b) => b.time.getTime() - a.time.getTime())
 }
 
-/** What the tasks themselves tell, for those that are older than the history. */
+/** Derives events from the timestamps of tasks, for tasks older than the history. */
 function deriveTaskActivityEvents(tasks: readonly Task[]): TaskActivityEvent[] {
   return tasks.flatMap((task) =>
     (['created', 'completed'] as const).flatMap((eventType) => {
@@ -56,7 +56,7 @@ function deriveTaskActivityEvents(tasks: readonly Task[]): TaskActivityEvent[] {
 
 interface ProjectRow {
   id: string
-  /** undefined: a project that the list doesn't know. */
+  /** undefined: the project isn't in the list. */
   name: string | null | undefined
   done: number
   total: number
@@ -74,7 +74,7 @@ export function projectRows(tasks: readonly Task[], projects: readonly TaskProje
   return [...rows.values()]
 }
 
-/** Twelve weeks up to this one. */
+/** Created and completed tasks of the last twelve weeks, including the current one. */
 export function weekTrend(
   events: readonly DatedEvent[],
   now: Date,

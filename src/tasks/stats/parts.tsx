@@ -11,7 +11,7 @@ interface StatsTabsProps<T extends string> {
   onChange(value: NoInfer<T>): void
 }
 
-/** Only what has been read is called empty. */
+/** Shown for values that aren't loaded, instead of 0. */
 export const unknown = '–'
 const tones = { blue: 'text-accent', amber: 'text-warning', emerald: 'text-success', rose: 'text-danger' }
 

@@ -2,12 +2,12 @@ import type { Task, TaskTemplateItem } from '@/api/routes/tasks'
 import { daysBetween } from '@/lib/dateKeys'
 import { groupBy } from '@/lib/groupBy'
 
-/** The task and all below it, parents first. Days count from the root's due day. */
+/** The task and its descendants, parents first. Dates are stored relative to the root's due day. */
 export function buildTemplateItems(root: Task, tasks: readonly Task[]): TaskTemplateItem[] {
   const children = groupBy(tasks, ({ parentId }) => parentId)
   const items: TaskTemplateItem[] = []
   const seen = new Set<string>()
-  /** The next one last. */
+  /** A stack: the next task is the last element. */
   const left: { task: Task; parentIndex: number | null }[] = [{ task: root, parentIndex: null }]
   for (let next = left.pop(); next; next = left.pop()) {
     const { task, parentIndex } = next

@@ -54,7 +54,7 @@ export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdat
   const [mode, setMode] = useState<'week' | 'month'>('week')
   const [start, setStart] = useState(thisWeek)
   const [drag, setDrag] = useState<Drag | null>(null)
-  /** Fingers scroll the chart: they move no bar, and open it with the click that follows their tap. */
+  /** Touch scrolls the chart and never drags bars; a tap opens the task. */
   const isMouse = useRef(true)
   const chart = useRef<HTMLDivElement>(null)
   const scroller = useRef<HTMLDivElement>(null)
@@ -86,7 +86,7 @@ export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdat
     if (next !== drag.days) setDrag({ ...drag, days: next })
   }
 
-  /** Without a move it was a click. */
+  /** Ends a drag. Without movement it counts as a click. */
   const release = (task: Task) => {
     if (!drag) return
     setDrag(null)
@@ -291,7 +291,7 @@ export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdat
   )
 }
 
-/** This week, from Sunday on. */
+/** The Sunday of the current week. */
 const thisWeek = () => dateKeyFromToday(-new Date().getDay())
 
 function colorOf(task: Task, projects: readonly TaskProject[]): string {
@@ -304,7 +304,7 @@ interface ArrowsProps {
   days: readonly string[]
 }
 
-/** From each task to those that wait for it, as far as both are in the window. */
+/** Arrows from tasks to their successors, if both are in the visible period. */
 function Arrows({ scheduled, dependencies, days }: ArrowsProps) {
   const lines = useMemo(() => {
     const rows = new Map(scheduled.map((task, row) => [task.id, { task, row }]))

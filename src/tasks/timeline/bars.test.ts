@@ -4,7 +4,7 @@ import { ganttBarSpan, shiftTaskDates } from './bars'
 
 const task = (startDate: string | null, dueDate: string | null) => ({ startDate, dueDate, dueAt: null })
 
-it('a moved task keeps its length and its time of day', () => {
+it('keeps duration and time of day of a moved task', () => {
   expect(shiftTaskDates(task('2025-03-28T09:30', '2025-03-31'), '2025-03-29')).toEqual({
     startDate: '2025-03-29T09:30',
     dueDate: '2025-04-01',
@@ -18,7 +18,7 @@ it('a moved task keeps its length and its time of day', () => {
   expect(shiftTaskDates(timed, '2025-03-31')).toMatchObject({ dueDate: '2025-04-01', dueAt: '2025-04-01T18:00' })
 })
 
-it('a bar ends at the edges of the window', () => {
+it('clips bars at the edges of the visible period', () => {
   const days = Array.from({ length: 7 }, (_, index) => addDaysToDateKey('2025-03-02', index))
   const span = (start: string, end: string) => ganttBarSpan(task(start, end), days)
   expect(span('2025-02-20', '2025-03-04')).toEqual({ left: 0, width: 3, clippedStart: true, clippedEnd: false })

@@ -5,14 +5,14 @@ import { getGanttEndDay, getGanttStartDay, type MovedDates, movedDates } from '.
 type Dates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
 
 export interface BarSpan {
-  /** The first column, from 0 on, and how many. */
+  /** The index of the first column, and the number of columns. */
   left: number
   width: number
   clippedStart: boolean
   clippedEnd: boolean
 }
 
-/** Moves the task so that it starts on that day; its length stays, whatever the clocks do meanwhile. */
+/** Moves the task to a new start day. Its length in days stays the same, also across clock changes. */
 export function shiftTaskDates(task: Dates, day: string): MovedDates | null {
   const start = getGanttStartDay(task)
   const end = getGanttEndDay(task)
@@ -20,7 +20,7 @@ export function shiftTaskDates(task: Dates, day: string): MovedDates | null {
   return movedDates(task, day, addDaysToDateKey(day, daysBetween(start, end)))
 }
 
-/** null: outside the window. */
+/** Returns null if the task is outside the visible period. */
 export function ganttBarSpan(task: Dates, days: readonly string[]): BarSpan | null {
   const [first, last] = [days[0], days.at(-1)]
   const start = getGanttStartDay(task)

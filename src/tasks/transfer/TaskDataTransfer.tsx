@@ -4,9 +4,9 @@ import { lazyDialog } from '@/ui/lazyComponent'
 
 const TaskDataTransferDialog = lazyDialog(async () => (await import('./TaskDataTransferDialog')).TaskDataTransferDialog)
 
-/** Always there, and drawn once somebody asks for it. */
+/** Listens for requests to open the transfer dialog, and renders it. */
 export function TaskDataTransfer() {
-  /** Counts the openings: each begins anew. */
+  /** Used as a key, so that the dialog is reset each time it opens. */
   const [opening, setOpening] = useState(0)
   const [isOpen, setOpen] = useState(false)
   useEffect(

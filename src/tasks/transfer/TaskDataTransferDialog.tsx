@@ -25,10 +25,10 @@ type Kind = 'zip' | 'json' | 'csv'
 const accepted = '.zip,.json,.csv,application/zip,application/json,text/csv'
 const icons = { zip: FileArchive, json: FileJson, csv: FileSpreadsheet }
 
-/** Takes the tasks of a space to a file and back. A file is checked first; writing begins with the last button. */
+/** Exports and imports the tasks of a space. An import shows a preview, and only writes after confirmation. */
 export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
-  /** Readers take tasks away, and bring none. */
+  /** Users with read-only access can export but not import. */
   const mayImport = useMayWriteInSpace()
   const [busy, setBusy] = useState<Kind | 'import' | 'read' | null>(null)
   const [progress, setProgress] = useState<TransferProgress | null>(null)
@@ -38,7 +38,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
   const [error, setError] = useState('')
   const [isOver, setOver] = useState(false)
 
-  // Half an import would stay.
+  // Closing the page would leave an incomplete import.
   useEffect(() => {
     if (busy !== 'import') return
     const ask = (event: BeforeUnloadEvent) => event.preventDefault()

@@ -44,7 +44,7 @@ interface OpenedTaskArchive {
   manifest: TaskArchiveManifest
 }
 
-/** A picked file that has been checked; nothing is written yet. */
+/** The validated content of a selected file, before the import. */
 export interface TaskImportPreview extends TaskBackupSummary {
   format: 'json' | 'csv' | 'zip'
   fileName: string
@@ -57,7 +57,7 @@ export interface TaskImportPreview extends TaskBackupSummary {
 const maxPictures = 5000
 const maxPicturesSize = 200 * 2 ** 20
 const maxArchiveSize = 250 * 2 ** 20
-/** Of `tasks.json`: 5000 tasks with long descriptions. */
+/** Maximum size of `tasks.json` in bytes, enough for 5000 tasks with long descriptions. */
 const maxManifestLength = 64 * 2 ** 20
 
 export function fileNameWithTime(start: string, extension: string, now = new Date()): string {
@@ -65,7 +65,7 @@ export function fileNameWithTime(start: string, extension: string, now = new Dat
   return `${start}${day}-${time}.${extension}`
 }
 
-/** Tasks and their pictures in one file. Each picture goes in as it arrives. */
+/** Creates an archive of tasks and their images, which are added one by one as they are loaded. */
 export async function buildTaskArchive(onProgress?: OnProgress) {
   const backup = await collectTaskBackupV2(onProgress)
   const pictures = findTaskImages(backup.data.tasks)
@@ -213,7 +213,7 @@ function checkTaskArchiveImage(value: unknown, index: number): TaskArchiveImage 
   return image
 }
 
-/** The pictures of each task that was made go up again, and its texts lead to them. */
+/** Imports tasks, uploads the images of new ones, and updates the image URLs in their texts. */
 export async function importTaskArchive(
   preview: TaskImportPreview,
   options: TaskImportOptions = {},
@@ -291,13 +291,13 @@ export async function importTaskArchive(
   }
 }
 
-/** One that an interrupted import has made: these pictures never came. */
+/** A task created by an interrupted import, with its missing images. */
 interface LackingTask {
   task: Task
   images: TaskArchiveImage[]
 }
 
-/** By what the pictures show: their names and addresses say nothing. One that never came is still named as in the file. */
+/** Compares images by content, since names and URLs differ. Missing uploads still have the URL from the file. */
 export function comparePictures(
   entries: OpenedTaskArchive['entries'],
   attachments: readonly TaskArchiveImage[],

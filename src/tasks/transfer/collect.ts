@@ -7,7 +7,7 @@ import './texts'
 
 const atOnce = 8
 
-/** All tasks of the current space, as they go into a file. */
+/** Collects all tasks of the current space for an export. */
 export async function collectTaskBackupV2(onProgress?: OnProgress): Promise<TaskBackup> {
   function step(current: number, message: string, phase = 'collect'): void {
     onProgress?.({ phase, current, total: 3, message })
@@ -53,7 +53,7 @@ export async function collectTaskBackupV2(onProgress?: OnProgress): Promise<Task
   return backup
 }
 
-/** Results in the list's order; no more than `limit` at a time. */
+/** Maps a list with at most `limit` concurrent calls; results keep the list's order. */
 async function mapWithConcurrency<Item, Result>(
   list: readonly Item[],
   limit: number,

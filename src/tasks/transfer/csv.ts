@@ -28,7 +28,7 @@ const columnNames = [
 
 type Column = (typeof columnNames)[number]
 
-/** Other heads of columns, without blanks and signs, in lower case. */
+/** Alternative column names in lower case, without spaces and punctuation. */
 const aliases: Record<string, Column> = {
   taskid: 'id',
   任务id: 'id',
@@ -55,7 +55,7 @@ const aliases: Record<string, Column> = {
   完成时间: 'completedAt',
 }
 
-/** A table for spreadsheets, which find the text's encoding by the mark in front. */
+/** Creates a CSV file. It starts with a byte order mark, by which spreadsheets detect UTF-8. */
 export function taskBackupToCsv(value: TaskBackup): string {
   const { projects, tasks } = validateTaskBackupV2(value).data
   const names = new Map(projects.map(({ sourceId, name }) => [sourceId, name]))
@@ -83,7 +83,7 @@ function quoted(value: unknown): string {
   return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
 }
 
-/** Where numbers have a comma, spreadsheets write semicolons between the cells. No name of a column holds either. */
+/** Detects the separator: spreadsheets use semicolons in locales with a decimal comma. Column names contain neither. */
 function separatorOf(text: string): string {
   const head = text.slice(0, text.search(/\n|$/))
   return [';', '\t'].find((sign) => head.includes(sign) && !head.includes(',')) ?? ','
@@ -101,7 +101,7 @@ const monthNames = ['jan', 'feb', 'mar|mär', 'apr', 'may|mai', 'jun', 'jul', 'a
 /** 14-Feb-27, 14. Februar 2027, Feb 14, 2027 */
 const namedMonth = /^(?:(\d{1,2})\.?[\s-])?([a-zä]{3,9})\.?[\s-](?:(\d{1,2}),\s*)?(\d{2}|\d{4})(?=\s|$)/i
 
-/** With the month as a number and the year in four. */
+/** Converts dates to a numeric month and a four-digit year. */
 function withNumbers(cell: string): string {
   const numbered = cell.replace(namedMonth, (written, before = '', name: string, behind = '', year: string) => {
     const month = monthNames.findIndex((names) => new RegExp(`^(?:${names})`, 'i').test(name)) + 1
@@ -113,7 +113,7 @@ function withNumbers(cell: string): string {
   )
 }
 
-/** As dates stand in files of our own. `order`: what the parts of a `sheetDate` are. */
+/** Converts a date to the export format. `order`: replacement pattern for the parts of a `sheetDate`. */
 function plainDate(cell: string, order: string): string {
   const isNamed = namedMonth.test(cell)
   const dated = withNumbers(cell)
@@ -126,7 +126,7 @@ function plainDate(cell: string, order: string): string {
   })
 }
 
-/** The first number of such dates is the day, unless another one of the list can't be read so. */
+/** Whether the column's dates start with the day: true unless one of them would be invalid. */
 function isDayFirst(cells: readonly string[], separator: string): boolean {
   const dates = cells.flatMap((cell) =>
     [sheetDate.exec(namedMonth.test(cell.trim()) ? '' : withNumbers(cell.trim())) ?? []].filter(
@@ -143,7 +143,7 @@ export function tokenizeCsv(text: string): string[][] {
   return records
 }
 
-/** Reads a table written here, or by hand with English or Chinese names of columns. */
+/** Reads an exported CSV file, or a manually created one with English or Chinese column names. */
 export function readTaskCsv(text: string): { backup: TaskBackup; warnings: string[] } {
   const [header, ...records] = tokenizeCsv(text)
   if (!header || records.length === 0) throw new Error(t('taskTransferFiles.csvEmpty'))
@@ -179,7 +179,7 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
       priority: normalizeTaskPriority(row.priority),
       startDate: date('startDate'),
       dueDate: (due ?? dueAt)?.slice(0, 10) ?? null,
-      // A spreadsheet may have cut the time away.
+      // A spreadsheet may have removed the time.
       dueAt: dueAt && dueAt.length > 10 ? dueAt : null,
       completedAt: date('completedAt'),
       parentSourceId: cleanOptionalText(row.parentId, 200),

@@ -8,7 +8,7 @@ import { readTaskCsv } from './csv'
 import { summarizeTaskBackup, TASK_BACKUP_MAX_FILE_BYTES, type TaskBackup, validateTaskBackupV2 } from './format'
 import './texts'
 
-/** Checks a picked file of any of the three kinds. */
+/** Reads and validates a JSON, CSV or ZIP file. */
 export async function readTaskTransferFile(file: File): Promise<TaskImportPreview> {
   const isZip = /\.zip$/i.test(file.name) || /zip/i.test(file.type)
   return isZip ? (await import('./archive')).readTaskArchive(file) : readTaskBackupFile(file)
@@ -34,20 +34,20 @@ function readJson(text: string): TaskBackup {
   try {
     value = JSON.parse(text)
   } catch {
-    // Any file may be picked, such as a picture or a calendar.
+    // The user may select any file, such as an image or a calendar.
     throw new Error(t(/^\s*[{[]/.test(text) ? 'taskTransferFiles.jsonFileDamaged' : 'taskTransferFiles.noTasks'))
   }
   return validateTaskBackupV2(value)
 }
 
-/** A text that could not be read back is not written. */
+/** Saves a text file. Throws if it would be too large to import again. */
 export function saveTextFile(text: string, name: string, type: string): Promise<void> {
   const blob = new Blob([text], { type })
   if (blob.size > TASK_BACKUP_MAX_FILE_BYTES) throw new Error(t('taskTransferFiles.resultTooLarge'))
   return saveBlobFile(blob, name)
 }
 
-/** Phones hand files on; where they can't, and everywhere else, it is a download. */
+/** Opens the share dialog on phones if possible; otherwise downloads the file. */
 export async function saveBlobFile(blob: Blob, name: string): Promise<void> {
   if (isMobileAgent() && typeof navigator.share === 'function') {
     const files = [new File([blob], name, { type: blob.type || 'application/zip' })]

@@ -26,7 +26,7 @@ export interface TaskBackupTask extends Partial<PlainFields> {
   dueDate: string | null
   dueAt: string | null
   startDate: string | null
-  /** The note it was linked to where it comes from. */
+  /** The linked note in the source space. */
   noteId: string | null
   parentSourceId: string | null
   projectSourceId: string | null
@@ -67,7 +67,7 @@ interface TaskBackupReminder {
   snoozedUntil: string | null
 }
 
-/** The tasks of one space in a file. Entries refer to one another by the ids they had there. */
+/** An export of a space's tasks. Entries refer to each other by their source ids. */
 export interface TaskBackup {
   format: 'sorna-task-backup'
   version: 1 | 2
@@ -94,10 +94,10 @@ export interface TaskBackupSummary {
 const maxProjects = 500
 const maxTasks = 5000
 const maxRelations = 20_000
-/** Of one task. */
+/** Maximum number of labels per task. */
 const maxLabels = 100
 export const TASK_BACKUP_MAX_FILE_BYTES = 10 * 2 ** 20
-/** As long as the server takes them: what is cut is lost. */
+/** The server's limits, so that no text is truncated. */
 const maxTitleLength = 20_000
 const maxDescriptionLength = 1_000_000
 
@@ -168,7 +168,7 @@ export function readTaskDate(text: string | null): string | null | undefined {
 
 type Fields = Record<string, unknown>
 
-/** Checks a file's content and brings it into its exact form. Versions 1 and 2 are read; version 2 comes out. */
+/** Validates and normalizes a backup. Accepts versions 1 and 2, and returns version 2. */
 export function validateTaskBackupV2(value: unknown): TaskBackup {
   if (!isRecord(value)) throw new Error(t('taskTransferFiles.noBackup'))
   const file = value as Fields
@@ -300,7 +300,7 @@ function labelsOf({ labels }: Fields): Pick<TaskBackupTask, 'labels'> {
   return { labels: read.filter(({ name }) => name) }
 }
 
-/** A series that ends after so many times goes on counting, and "the 31st" stays one after a February. */
+/** The task's position in its series, for rules with an end count or on the 31st. */
 function placeInSeries(fields: Fields): Pick<TaskBackupTask, 'repeatNumber' | 'repeatSeriesDay'> {
   const number = cleanOptionalText(fields.repeatNumber)
   const seriesDay = readTaskDate(cleanOptionalText(fields.repeatSeriesDay))?.slice(0, 10)
@@ -312,7 +312,7 @@ function placeInSeries(fields: Fields): Pick<TaskBackupTask, 'repeatNumber' | 'r
 
 function normalizeCompletedAt(value: unknown, isCompleted: boolean): string | null {
   if (!isCompleted || typeof value !== 'string' || !value.trim()) return null
-  // The server writes its times in UTC, without naming a zone.
+  // The server's timestamps are in UTC without a zone.
   const isServers = /^\d{4}-\d{2}-\d{2} \d{2}:\d{2}:\d{2}$/.test(value.trim())
   const time = new Date(isServers ? `${value.trim().replace(' ', 'T')}Z` : value)
   return Number.isNaN(time.getTime()) ? null : time.toISOString()

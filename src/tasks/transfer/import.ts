@@ -19,10 +19,10 @@ import { openTaskServer, type TaskServer, wasRefused } from './taskServer'
 import './texts'
 
 export interface TaskImportOptions {
-  /** "skip": what the space has already is not made again. */
+  /** "skip": tasks that already exist in the space aren't created again. */
   duplicateMode?: 'skip' | 'append'
   onProgress?: OnProgress
-  /** Of archives: whether both show the same pictures. Browsers call every screenshot `image.png`. */
+  /** For archives: whether both tasks have the same images. Names don't suffice: screenshots are all `image.png`. */
   showsSame?(source: TaskBackupTask, existing: Task): Promise<boolean>
 }
 
@@ -35,7 +35,7 @@ export interface TaskImportResult {
   skippedDependencies: number
   createdReminders: number
   skippedReminders: number
-  /** Of archives only. */
+  /** Only for archives. */
   importedAttachments?: number
   skippedAttachments?: number
   warnings: string[]
@@ -46,7 +46,7 @@ const maxReordered = 200
 
 export const distinctWarnings = (warnings: readonly string[]) => [...new Set(warnings)].slice(0, maxWarnings)
 
-/** The titles of all above a task, from the top down. */
+/** The titles of each task's ancestors, starting with the topmost. */
 export function parentPaths<T extends { title: string }>(
   tasks: readonly T[],
   idOf: (task: T) => string,
@@ -65,24 +65,24 @@ export function parentPaths<T extends { title: string }>(
   }
 }
 
-/** By their places, each after its parent, and after the one that it repeats. */
+/** Sorts tasks by position, each after its parent and after the previous occurrence of its series. */
 export function orderTasksParentFirst(tasks: readonly TaskBackupTask[]): TaskBackupTask[] {
   const byId = new Map(tasks.map((task) => [task.sourceId, task]))
   const parentOf = ({ parentSourceId }: TaskBackupTask) => byId.get(parentSourceId ?? '')
   const sourceOf = ({ repeatGeneratedFromSourceId: id }: TaskBackupTask) => byId.get(id ?? '')
   const places = new Map(tasks.map((task, place) => [task, place]))
-  // In the same place, the newest task stands on top, and the newest subtask last.
+  // At equal positions, the newest task comes first, but the newest subtask last.
   const placeOf = (task: TaskBackupTask) => (places.get(task) ?? 0) * (parentOf(task) ? 1 : -1)
   const sorted = [...tasks].sort(
     (a, b) =>
       a.sortOrder - b.sortOrder || (a.createdAt ?? '').localeCompare(b.createdAt ?? '') || placeOf(a) - placeOf(b),
   )
   const linked = eachAfter(sorted, (task) => [parentOf(task), sourceOf(task)])
-  // One that was moved below its own next one comes after that all the same.
+  // The parent takes precedence if a task was moved below its own next occurrence.
   return eachAfter(linked, (task) => [parentOf(task)])
 }
 
-/** In their order, but for those that others need before them. */
+/** Keeps the order, but moves items before those that depend on them. */
 function eachAfter<T>(items: readonly T[], neededBy: (item: T) => (T | undefined)[]): T[] {
   const ordered: T[] = []
   const seen = new Set<T>()
@@ -100,7 +100,7 @@ function eachAfter<T>(items: readonly T[], neededBy: (item: T) => (T | undefined
 
 interface ImportedTasks {
   result: TaskImportResult
-  /** By the ids in the file: only what was made, not what was there already. */
+  /** Created tasks by their source ids, without those that already existed. */
   created: ReadonlyMap<string, Task>
   server: TaskServer
 }
@@ -113,7 +113,7 @@ interface Created {
   reminders: string[]
 }
 
-/** Writes a file's tasks into the current space. All or nothing: what was made before a failure goes again. */
+/** Imports tasks into the current space. After a failure, everything created so far is deleted again. */
 export async function importTasks(value: TaskBackup, options: TaskImportOptions = {}): Promise<ImportedTasks> {
   const backup = validateTaskBackupV2(value)
   const created: Created = { projects: [], tasks: [], labels: [], dependencies: [], reminders: [] }
@@ -140,8 +140,8 @@ export async function importTaskBackupV2(backup: TaskBackup, options?: TaskImpor
 }
 
 /**
- * Newest first, children before their parents. false: some couldn't be deleted, or others have written there by now, and they
- * are still there.
+ * Deletes created records, newest first and children before parents. Resolves to false if some remain, because they
+ * couldn't be deleted or were edited by others.
  */
 async function rollbackTaskImport(server: TaskServer, created: Created, startedAt: number): Promise<boolean> {
   const steps = [
@@ -227,7 +227,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     }
   }
 
-  /** An answer may get lost on its way, and the project be there all the same. */
+  /** Creates a project. If the response is lost, checks whether it was created. */
   async function createProject(project: Pick<TaskProject, 'name' | 'icon' | 'color'>): Promise<TaskProject> {
     try {
       return await server.createProject(project)
@@ -253,7 +253,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     const known = groupBy(existing, (task) =>
       taskDuplicateKey(task, projectNames.get(task.projectId ?? ''), existingPath(task)),
     )
-    /** What the space has already. Each of its tasks is one of the file's: two that are alike are two here, too. */
+    /** Finds an existing task equal to one in the file. Each matches only once, so duplicates in the file are kept. */
     async function findTwin(source: TaskBackupTask, key: string, parentId: string | null): Promise<string | undefined> {
       const alike = known.get(key) ?? []
       for (const task of alike) {
@@ -322,7 +322,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     warn(task, 'sourceMissing')
   }
 
-  /** Asked a second time with the same key, the server answers with the task that it made the first time. */
+  /** Creates a task. A retry with the same idempotency key returns the task created by the first request. */
   async function createTask(source: TaskBackupTask, task: NewTask & { clientKey: string }): Promise<Task> {
     try {
       return await server.createTask(task)
@@ -380,7 +380,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     }
   }
 
-  /** Those of the same name are one. */
+  /** Assigns labels, and reuses existing ones with the same name. */
   async function writeLabels(): Promise<void> {
     const labelled = data.tasks.filter(({ sourceId, labels }) => labels?.length && taskIds.has(sourceId))
     if (labelled.length === 0) return
@@ -396,7 +396,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
         }
         own.push(ids.get(key) ?? '')
       }
-      // One that was there already keeps its own besides.
+      // An existing task also keeps its own labels.
       await server.setLabels(taskIds.get(sourceId) ?? '', own)
     }
   }
@@ -446,7 +446,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
   }
 }
 
-/** Equal keys: the same task, if its parent and its pictures are the same as well. */
+/** Tasks with equal keys are duplicates if their parents and images are also the same. */
 function taskDuplicateKey(
   task: Pick<TaskBackupTask, 'title' | 'description' | 'startDate' | 'dueDate' | 'dueAt'> & {
     status: unknown
@@ -468,7 +468,7 @@ function taskDuplicateKey(
   ].join('\u001f')
 }
 
-/** A picture's address is another one on each server, and after each import. */
+/** Removes image URLs, which differ between servers and imports. */
 function withoutPictures(text: string): string {
   return text.replace(/(!\[[^\]]*\]\()[^)\s]*\/api\/task-attachments\/[^)\s]+\)/g, '$1)')
 }

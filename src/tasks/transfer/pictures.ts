@@ -6,11 +6,11 @@ import type { TaskBackupTask } from './format'
 import lostPicture from './lostPicture.png'
 import './texts'
 
-/** A picture in a task's title or description, as it stands in an archive. */
+/** An archived image from a task's title or description. */
 export interface TaskArchiveImage {
   sourceAttachmentId: string
   taskSourceId: string
-  /** Exactly as the text names it. */
+  /** The URL exactly as written in the text. */
   originalUrl: string
   filename: string
   mimeType: string
@@ -21,10 +21,10 @@ export interface TaskArchiveImage {
 export const TASK_IMAGE_MAX_BYTES = 50 * 2 ** 20
 let missing = 0
 
-/** A name that every system takes as a file's. */
+/** A file name that is valid on all operating systems. */
 export function safeArchiveName(text: string, otherwise: string): string {
   const name = text
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what must go
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are removed
     .replace(/[\u0000-\u001f\u007f]/g, '')
     .replace(/[\\/:*?"<>|]+/g, '-')
     .replace(/\s+/g, ' ')
@@ -51,7 +51,7 @@ export function findTaskImages(tasks: readonly TaskBackupTask[]): FoundPicture[]
   return [...found.values()]
 }
 
-/** A picture that the server has lost is replaced by one that says so, or it would stop the whole backup. */
+/** Loads an image. Missing ones are replaced by a placeholder, so that they don't abort the backup. */
 export async function fetchTaskImage(found: FoundPicture): Promise<Blob> {
   const picture = await fetchUnlessLost(found, (status) => {
     const id = found.sourceAttachmentId
@@ -61,10 +61,10 @@ export async function fetchTaskImage(found: FoundPicture): Promise<Blob> {
   return picture ?? fetchPlaceholderPicture()
 }
 
-/** What stands in for a picture that is no more. */
+/** Loads the placeholder for missing images. */
 export const fetchPlaceholderPicture = async () => (await fetchFile(lostPicture)).blob()
 
-/** null: the server hasn't got it, or not for this task. */
+/** Resolves to null if the image doesn't exist or doesn't belong to this task. */
 export function fetchUnlessLost(
   { sourceAttachmentId: id, taskSourceId, filename }: FoundPicture,
   onLost?: (status: number) => void,
@@ -85,7 +85,7 @@ export function fetchUnlessLost(
   })
 }
 
-/** Pictures that are lost together are told of together. */
+/** Reports missing images, several in one message. */
 function reportMissingTaskImage(): void {
   missing += 1
   if (missing > 1) return
@@ -95,7 +95,7 @@ function reportMissingTaskImage(): void {
   }, 120)
 }
 
-/** Whole addresses only: the one of picture 1 is also the beginning of picture 12's. */
+/** Replaces an image URL. Only matches whole URLs, because the URL of image 1 is a prefix of that of image 12. */
 export function rewriteTaskImageUrl(
   text: string,
   { originalUrl, sourceAttachmentId }: Pick<TaskArchiveImage, 'originalUrl' | 'sourceAttachmentId'>,

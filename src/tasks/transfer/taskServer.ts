@@ -7,10 +7,10 @@ import './texts'
 
 export type TaskServer = Awaited<ReturnType<typeof openTaskServer>>
 
-/** Without an answer nobody knows whether it was done; a refusal says so. */
+/** Whether the server has rejected the request. Without a response the outcome is unknown. */
 export const wasRefused = (error: unknown): error is ApiError => error instanceof ApiError
 
-/** The open space's tasks at the server. What still waits here goes first. */
+/** Opens direct access to the current space's tasks on the server, after sending pending changes. */
 export async function openTaskServer() {
   const workspaceId = getCurrentWorkspace()
   const offline = await taskOffline()

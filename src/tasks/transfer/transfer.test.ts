@@ -30,7 +30,7 @@ describe('a backup', () => {
     expect(() => validateTaskBackupV2(value)).toThrow(message)
   })
 
-  it('reads what others write, and warns of what is missing', () => {
+  it('reads files from other programs, and warns about missing data', () => {
     const { data } = validateTaskBackupV2(
       file([
         { title: 'A', status: '已完成', priority: '高', completedAt: '2026-12-01 20:00:00' },
@@ -61,7 +61,7 @@ describe('a backup', () => {
 })
 
 describe('a table', () => {
-  it('comes back from a spreadsheet with every field', () => {
+  it('keeps every field after editing in a spreadsheet', () => {
     const backup = validateTaskBackupV2(
       file(
         [
@@ -101,7 +101,7 @@ describe('a table', () => {
     ])
   })
 
-  it('is read in the encoding of a Chinese Windows, and with columns named by hand', () => {
+  it('supports the encoding of Chinese Windows and custom column names', () => {
     const gb18030 = new Uint8Array([0xb1, 0xea, 0xcc, 0xe2, 0x0a, 0xc2, 0xf2, 0xb2, 0xcb])
     expect(readTaskCsv(decodeText(gb18030.buffer)).backup.data.tasks).toMatchObject([{ title: '买菜' }])
     const german = 'title;priority;dueDate\r\n"Fenster; Türen";high;2027-01-05\r\n'
@@ -135,7 +135,7 @@ describe('a table', () => {
     expect([backup.data.tasks[0]?.dueAt ?? backup.data.tasks[0]?.dueDate, warnings]).toEqual([day, []])
   })
 
-  it('comes back in its order', () => {
+  it('keeps the order of tasks', () => {
     const { tasks } = readTaskCsv('title,sortOrder\nA,0\nB,0\nC,0').backup.data
     expect(orderTasksParentFirst(tasks).map(({ title }) => title)).toEqual(['C', 'B', 'A'])
   })
@@ -154,7 +154,7 @@ describe('a table', () => {
 describe('pictures', () => {
   const image = (id: string) => ({ sourceAttachmentId: id, originalUrl: `/api/task-attachments/${id}` })
 
-  it('lead to their new place, and no other address changes', () => {
+  it('get their new URLs without changes to other URLs', () => {
     const text =
       '![a](/api/task-attachments/1) ![b](/api/task-attachments/12) ![c](https://x.org/api/task-attachments/1?v=2)'
     expect(rewriteTaskImageUrl(text, image('1'), '/$&')).toBe('![a](/$&) ![b](/api/task-attachments/12) ![c](/$&)')
@@ -191,13 +191,13 @@ describe('pictures', () => {
 describe('an archive', () => {
   const text = new TextEncoder().encode('hello '.repeat(1000))
 
-  it('opens as it was written, with Chinese names', () => {
+  it('can be read again, with Chinese file names', () => {
     const entries = readZipEntries(zipSync({ '图/一.txt': text, 'b.txt': [text, { level: 0 }] }))
     expect([...entries.keys()]).toEqual(['图/一.txt', 'b.txt'])
     expect([...entries.values()].every((entry) => entry.read().length === text.length)).toBe(true)
   })
 
-  it('never grows beyond what it says, nor beyond the limits', () => {
+  it('is rejected if its content exceeds the declared size or the limits', () => {
     const bytes = zipSync({ 'a.txt': text })
     expect(() => readZipEntries(bytes, { entryBytes: 100 })).toThrow()
     const lying = bytes.slice()
