@@ -98,7 +98,7 @@ function MediaChoice() {
   const request = useObservableValue(session.mediaSheet)
   const close = () => {
     session.mediaSheet.set(null)
-    setToolbarExpanded(false) // the unfolded tools would cover what came in
+    setToolbarExpanded(false) // the open toolbar would cover the inserted files
   }
   return request && <MediaSheet {...request} onClose={close} />
 }

@@ -45,7 +45,7 @@ export function NoteTagColorPicker({ currentColor, onColorChange }: NoteTagColor
   )
 }
 
-/** Below the dot, or above it where there is more room. */
+/** Positions the picker below the dot, or above it if there is more space. */
 function placeColorPicker(dot: Pick<DOMRect, 'top' | 'bottom' | 'left' | 'width'>): { x: number; y: number } {
   const roomBelow = window.innerHeight - dot.bottom
   const isAbove = roomBelow < height + 8 && dot.top > roomBelow

@@ -102,7 +102,7 @@ describe('a click on a link', () => {
   }
   const id = '0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d'
 
-  it('opens notes, with their block', () => {
+  it('opens notes, and scrolls to the linked block', () => {
     expect(click(`<a href="note:${id}#blk:blk_abcdef"><b>x</b></a>`).openNote).toHaveBeenCalledWith(id)
     expect(takePendingBlockNavigation(id)?.blockId).toBe('blk_abcdef')
     click(`<a href="note:${id}#top">x</a>`)
@@ -111,7 +111,7 @@ describe('a click on a link', () => {
     expect(session.blockTarget.get()).toMatchObject({ targetNoteId: 'n1', blockId: 'blk_abcdef' })
   })
 
-  it('opens attachments, and leaves web addresses alone', () => {
+  it('opens attachments, but not web addresses', () => {
     expect(click(`<a href="/api/attachments/${id}">x</a>`).openWindow).toHaveBeenCalledOnce()
     expect(click('<a href="https://a.b">x</a>').handled).toBe(false)
   })

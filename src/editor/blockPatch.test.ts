@@ -82,7 +82,7 @@ describe('a patch of an edited note', () => {
     }
   })
 
-  it('knows every attribute that the editor writes', () => {
+  it('supports every attribute that the editor writes', () => {
     const { schema } = openEditor('').editor
     const written = Object.values({ ...schema.nodes, ...schema.marks }).flatMap(({ name, spec }) => {
       const attributes = Object.entries(spec.attrs ?? {}).map(([key, { default: value }]) => [key, value ?? null])

@@ -17,7 +17,7 @@ export function changeDocument(state: EditorState, next: Node): Transaction {
   return transaction.setMeta('preventUpdate', true).setMeta('addToHistory', false)
 }
 
-/** The same as a change that can be undone. */
+/** Changes the document to `next` by a minimal diff that can be undone. */
 export function createDiffTransaction(state: EditorState, next: Node): Transaction {
   const transaction = state.tr
   try {
@@ -26,7 +26,7 @@ export function createDiffTransaction(state: EditorState, next: Node): Transacti
     changeChildren(transaction, transaction.doc, next, 0, transaction.selection.head)
     if (transaction.doc.eq(next)) return followCaret(state, transaction)
   } catch {
-    // The blocks don't fit into each other one by one; the whole document does.
+    // An intermediate step would violate the schema: replaces the whole document.
   }
   return followCaret(state, state.tr.replaceWith(0, state.doc.content.size, next.content))
 }
@@ -162,7 +162,7 @@ function wrapAnew(transaction: Transaction, old: Node, next: Node, start: number
   return true
 }
 
-// ---- which block is which ----
+// ---- matching blocks ----
 
 /** Matches blocks by id, those without one by their neighbours. The block with the caret never moves: others do. */
 function pairBlocks(before: readonly Node[], after: readonly Node[], holdsCaret: (index: number) => boolean): Pair[] {

@@ -26,7 +26,7 @@ import './texts'
 
 interface EditorSettings {
   session: EditorSession
-  /** The note's text as it is stored. */
+  /** The note's stored text. */
   content: string
   editable: boolean
   onDocumentChange(): void

@@ -5,8 +5,8 @@ import type { EditorSession } from './editorSession'
 import type { PhoneLayout } from './viewState/usePhoneLayout'
 
 /**
- * What toolbars, menus and the tag bar read. It changes with the note and the screen, never with the caret: for what
- * depends on the caret, follow the editor with `useEditorState`. Uploads go through `session.uploadFile`.
+ * Context of toolbars, menus and the tag bar. It changes with the note and the layout, never with the caret: for state
+ * that depends on the caret, use `useEditorSelector`. Upload files with `session.uploadFile`.
  */
 interface RichTextEditorContext extends PhoneLayout {
   editor: Editor

@@ -40,8 +40,8 @@ export interface PictureEdit {
 }
 
 /**
- * What one mounted editor shares with everything around it. Commands, plug-ins and the paste and drop handlers take it
- * as their first argument; components get it from `useRichTextEditor`.
+ * Shared state and functions of one mounted editor. Commands, plugins and the paste and drop handlers take it as their
+ * first argument; components get it from `useRichTextEditor`.
  */
 export interface EditorSession {
   /** null before the editor is created and after it is destroyed: check it after every `await`. */
@@ -50,7 +50,7 @@ export interface EditorSession {
   getNote(): Note
   /** The user opened the note by a share link, and can't upload files. */
   isGuest(): boolean
-  /** Emits the whole note at once, and says whether it was saved. */
+  /** Saves the whole note at once, and shows the user whether it was saved. */
   saveNow(): void
   /** Opens another note, if the host component supports it. */
   openNote(noteId: string): void

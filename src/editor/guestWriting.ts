@@ -36,7 +36,7 @@ export function useIsOffered(name: string, isGuest: boolean | undefined): boolea
   return isGuest ? !needsAccount(name) : mayWriteInSpace || name !== 'quickCapture'
 }
 
-/** For pasted and dropped files. */
+/** Shows an error when a guest pastes or drops files. */
 export function refuseGuestFiles(): void {
   toast.error(t('guestWriting.noFiles'))
 }

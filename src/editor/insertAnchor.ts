@@ -18,7 +18,7 @@ export interface InsertAnchor {
 }
 
 export interface InsertAnchors {
-  /** The selection, one position of the document, or a range of it; null without a live editor. */
+  /** Creates an anchor at a position or range, by default the selection. Returns null without an editor. */
   take(position?: number, end?: number): InsertAnchor | null
   /**
    * Inserts content at the anchor; later content is inserted after it. Moves the caret only if the user hasn't moved it

@@ -22,7 +22,7 @@ export function detectPhoneOrUrl(text: string, isTouch = isTouchDevice()): Detec
   return url ? { type: 'url', value: url, href: ensureHttpScheme(url) } : null
 }
 
-/** Opens the address, or asks whether to call the number. */
+/** Opens the address, or calls the number after a confirmation. */
 export async function openDetectedTarget({ type, value, href }: DetectedTarget): Promise<void> {
   if (type === 'url') window.open(href, '_blank', 'noopener,noreferrer')
   else if (await showConfirmDialog({ title: t('tiptap.dialConfirm', { phone: value }) })) location.href = href

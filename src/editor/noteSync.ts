@@ -31,7 +31,7 @@ interface NoteSyncOptions {
   note: Note
   titleField: TitleDraftField
   emit: NoteEditorInputs['onUpdate']
-  /** Stores a text that is still being written on this device. */
+  /** Stores text that is still being typed as a local draft. */
   keep?: NoteEditorInputs['onKeep']
   /** Returns the document's plain text. */
   plainText(): string

@@ -54,7 +54,7 @@ function waitAt(document: Node, position: number, home: CaretHome): Selection {
   return isEmpty || !findNewBlock($place) ? Selection.near($place) : new WaitingCaret($place, home)
 }
 
-/** What text needs around it there: in lists an item, too. */
+/** The node types needed to insert text at this position, such as list item and paragraph in a list. */
 function findNewBlock($place: ResolvedPos): readonly NodeType[] | null {
   const { text } = $place.doc.type.schema.nodes
   if (!text || $place.parent.inlineContent) return null

@@ -13,7 +13,7 @@ export interface TitleDraftField {
 
 export interface HalfWord {
   word: string
-  /** The title without it. */
+  /** The merge base, without this word. */
   base: string
 }
 

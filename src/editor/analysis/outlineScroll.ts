@@ -12,8 +12,8 @@ interface OutlineScroll {
 const reserveProperty = '--outline-scroll-reserve'
 
 /**
- * Scrolls a heading to the top of the text, the last ones too: the container adds the reserve set here to the empty
- * space below its content. Gives the offset it asked for.
+ * Scrolls a heading to the top of the container. For the last headings, it adds the necessary empty space below the
+ * text. Returns the requested scroll offset.
  */
 export function scrollToOutlineTarget({
   container,

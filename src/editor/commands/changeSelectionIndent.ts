@@ -1,7 +1,9 @@
 import type { EditorSession } from '../editorSession'
 import { joinAdjacentLists } from '../joinLists'
 
-/** One level in or out: a list item within its list where that is possible, anything else by its indentation. */
+/**
+ * Indents or outdents by one level: list items move within their list if possible, other blocks change their indent.
+ */
 export function changeSelectionIndent({ editor, listKind }: EditorSession, direction: 1 | -1): void {
   if (!editor) return
   const moveItem = (item: 'taskItem' | 'listItem') => {

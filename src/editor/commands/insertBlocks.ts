@@ -13,7 +13,7 @@ export function insertDivider({ editor }: EditorSession): void {
   chainBehind(editor)
     .setHorizontalRule()
     .command(({ tr }) => {
-      // The block below would be selected.
+      // Otherwise the block below would be selected.
       if (tr.selection instanceof NodeSelection) placeCaretBehind(tr, tr.selection.from)
       return true
     })
@@ -44,7 +44,7 @@ function insertDiagram({ editor }: EditorSession, lines: readonly string[]): voi
   leaveSelectedNode(editor.view)
 }
 
-/** A flowchart that shows a little more, for the command menu. */
+/** Inserts a sample flowchart with a decision. */
 export function insertMermaidDecision(session: EditorSession): void {
   insertDiagram(session, [
     'graph TD',
@@ -110,7 +110,7 @@ function findTopLevelRange({ doc, selection }: EditorState): { from: number; to:
   return { from: range.start, to: range.end, blocks: doc.children.slice(range.startIndex, range.endIndex) }
 }
 
-/** A line for every text block that a block holds: lists, quotes and tables too. */
+/** One line for every text block in `block`, including those in lists, quotes and tables. */
 function textLines(block: Node): string[] {
   if (block.isTextblock) return [block.textBetween(0, block.content.size, '\n', codeSource)]
   if (block.isLeaf) return [codeSource(block)]

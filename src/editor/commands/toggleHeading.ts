@@ -28,7 +28,7 @@ function splitAtHardBreaks(editor: Editor): void {
   if (breaks.length === 0) return
   for (const position of breaks.reverse()) {
     const block = tr.doc.resolve(position).parent.copy()
-    // In one step: a caret at the end of a line stays in that line.
+    // Splits in a single step, so that a caret at the end of a line stays in that line.
     tr.replace(position, position + 1, new Slice(Fragment.from([block, block]), 1, 1))
   }
   editor.view.dispatch(tr)

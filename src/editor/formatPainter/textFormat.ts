@@ -29,7 +29,7 @@ export interface CapturedTextFormat {
     color: string | null
     highlight: string | null
   }
-  /** null: the source touches several blocks. */
+  /** null if the source spans several blocks. */
   block: BlockFormat | null
 }
 
@@ -139,7 +139,7 @@ function paintText(tr: Transaction, { from, to, node, block }: TextPiece, marks:
   replace('textStyle', wanted.length > 0 ? Object.fromEntries(wanted) : null)
 }
 
-/** false: the block kept its own type. */
+/** Applies the block format. Returns false if the block's type couldn't be changed. */
 function paintBlock(
   tr: Transaction,
   block: Node,

@@ -51,7 +51,7 @@ function lookOf(parent: HTMLElement, root: HTMLElement): string {
   return markedStyles
     .map(({ name, tags, marked }) => {
       for (let element: HTMLElement | null = parent; element && element !== root; element = element.parentElement) {
-        // Formulas have none everywhere.
+        // Elements of formulas may have no `style`.
         const value = element.style?.[name]
         if (element.matches(tags) && (!value || marked.test(value))) return 'tag'
         if (value) return marked.test(value) ? 'style' : ''

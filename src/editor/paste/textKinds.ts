@@ -8,7 +8,7 @@ const codeSigns = [
   /^(?:\s\s|\t).*\S/,
   /[;{}]\s*$/,
   /[=!<>]=|[=-]>/,
-  // A call or a signature. Prose has a space before its brackets.
+  // A function call or signature. Prose has a space before brackets.
   /\w\([^()]*\)\s*[;{]?\s*$/,
 ]
 

@@ -83,7 +83,7 @@ it('finds the first match after the caret, and places the caret there when it cl
   expect(editor.state.selection.from).toBe(5)
 })
 
-it('only finds in a note that can’t be edited', () => {
+it('offers no replacement in a read-only note', () => {
   const editor = open(false)
   act(() => announce('sorna:open-search'))
   fireEvent.change(field() as HTMLElement, { target: { value: 'two' } })

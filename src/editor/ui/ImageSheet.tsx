@@ -30,7 +30,7 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
   useKeyboardDown()
   return (
     <>
-      {/* A tap beside the sheet means the text there; this is the way out for screen readers. */}
+      {/* A tap outside goes to the text and doesn't close the sheet, so screen readers need this button. */}
       <button
         type="button"
         aria-label={t('imageSheet.close')}

@@ -11,8 +11,8 @@ const askEvery = 300
 const known = new WeakMap<Editor, ReturnType<typeof createListeners>>()
 
 /**
- * What something on screen needs to know about the caret: one plain value, asked for after every change. The component
- * is drawn again only when it differs; without a question it doesn't listen at all.
+ * Returns a primitive value computed from the editor state after every change. The component renders again only when
+ * the value changes. Without `ask`, it doesn't subscribe.
  */
 export function useEditorSelector<T extends string | number | boolean | null>(ask: (editor: Editor) => T): T
 export function useEditorSelector<T extends boolean>(ask: ((editor: Editor) => T) | undefined): T | undefined

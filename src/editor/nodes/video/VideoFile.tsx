@@ -151,7 +151,7 @@ export function VideoFile({ view, style, onAspect }: VideoFileProps) {
         </div>
         {!isMobile && <VideoToolbar view={view} name={name} />}
       </div>
-      {/* Outside, or its touches would count as the video's. */}
+      {/* Rendered outside the video, which would otherwise receive its touch events. */}
       {areActionsOpen && player.current && (
         <VideoActionsSheet
           video={{ view, session, player: player.current }}
@@ -170,7 +170,7 @@ function VideoToolbar({ view, name }: { view: NodeViewProps; name: string }) {
   const resolved = resolveAttachmentUrl(address)
   return (
     <div data-video-toolbar contentEditable={false}>
-      {/* The player keeps its presses for itself: by its name the video is selected and moved. */}
+      {/* The player handles its own clicks, so the video is selected and dragged by its file name. */}
       <span title={name} className="video-toolbar-name">
         {name}
       </span>
