@@ -25,22 +25,22 @@ import { AttachmentPreview } from './preview/AttachmentPreview'
 import './texts'
 
 interface AttachmentDetailDrawerProps {
-  /** Shown while there is one. */
+  /** The file to show. The drawer is closed without one. */
   attachmentId: string | null | undefined
   onClose(): void
-  /** Without it, the notes that use the file are only listed. */
+  /** Opens a note that uses the file. Without this, the notes are listed without links. */
   onJumpToNote?(noteId: string): void
   onAfterDelete?(attachmentId: string): void
   onAfterRename?(attachmentId: string, filename: string): void
-  /** Where it is looked after, and not only looked at. */
+  /** Shows the button for deleting the file. */
   canDelete?: boolean
-  /** Links to the outside are what matters most. */
+  /** Shows the public links first. */
   isImageHostMode?: boolean
-  /** In place of the usual preview. */
+  /** Replaces the default preview. */
   renderPreview?(file: FileDetails, isExpanded: boolean): ReactNode
 }
 
-/** One file: what is in it, its links, and the notes that use it. */
+/** The details of a file: preview, links and the notes that use it. */
 export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
   const { attachmentId, onClose, canDelete = false, onAfterDelete } = props
   const { t } = useTranslation()
@@ -271,7 +271,7 @@ function Rename({ file, onCancel, onRenamed }: RenameProps) {
   const [isSaving, setSaving] = useState(false)
   const layer = useFieldLayer(true, onCancel)
   const field = useRef<HTMLInputElement>(null)
-  /** The name without its extension, which most people keep. */
+  /** Selects the name without the extension. */
   useEffect(() => {
     const { value = '' } = field.current ?? {}
     const dot = value.lastIndexOf('.')

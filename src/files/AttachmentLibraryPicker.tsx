@@ -28,7 +28,7 @@ interface AttachmentLibraryPickerProps {
 const filesPerPage = 50
 const searchDelay = 180
 
-/** Chooses a file that is on the server already. */
+/** A dialog for selecting a file that is already on the server. */
 export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentLibraryPickerProps) {
   const { t } = useTranslation()
   const [query, setQuery] = useState('')

@@ -1,7 +1,7 @@
-/** Whether this browser can draw a picture: it may be damaged, or of a kind that only some cameras and scanners know. */
+/** Returns whether this browser can display an image. It may be damaged or in an unsupported format. */
 export async function canShowPicture(file: Blob): Promise<boolean> {
   const picture = new Image()
-  // Nothing here draws any.
+  // Not a real browser, as in tests.
   if (!('decode' in picture)) return true
   const address = URL.createObjectURL(file)
   const isDrawn = await new Promise<boolean>((resolve) => {

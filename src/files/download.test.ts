@@ -5,7 +5,7 @@ import { downloadAttachment, saveBlob } from './download'
 const call = vi.fn()
 const large = 60 * 2 ** 20
 
-/** An Android phone around the page. */
+/** Simulates the Android app. */
 beforeEach(() => {
   call.mockReset().mockReturnValue({ success: true, uri: 'content://1', displayPath: 'Download/a' })
   vi.stubGlobal('androidBridge', {})
@@ -17,7 +17,7 @@ beforeEach(() => {
   })
 })
 
-it('hands files to the phone, and large ones to the server first', async () => {
+it('saves files through the Android app, large ones by way of the server', async () => {
   const stage = vi.spyOn(api, 'stageGeneratedExport').mockResolvedValue({ downloadToken: 't', filename: 'b.zip' })
   const follow = vi.spyOn(api, 'downloadMarkdownExport').mockResolvedValue()
   expect(await saveBlob(new Blob(['a']), 'a.zip')).toBe(true)
@@ -29,7 +29,7 @@ it('hands files to the phone, and large ones to the server first', async () => {
   expect(call).toHaveBeenCalledTimes(2)
 })
 
-it('opens a large attachment outside of the app', async () => {
+it('opens a large attachment outside the app', async () => {
   const open = vi.spyOn(window, 'open').mockReturnValue(null)
   const answer = (size: number) =>
     Object.assign(new Response('data', { headers: { 'content-length': String(size) } }), {

@@ -6,8 +6,8 @@ import { hasMediaStore, isNativeApp, maxPhoneFile } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
 
 /**
- * Saves a file made here, the way that works on every platform. Fails only where this page can't save by itself; false:
- * the user closed the phone's own dialog.
+ * Saves a generated file in the way that works on this platform. Returns false if the user cancelled the system's save
+ * dialog.
  */
 export async function saveBlob(blob: Blob, filename: string): Promise<boolean> {
   const name = filename || 'export.bin'
@@ -15,7 +15,7 @@ export async function saveBlob(blob: Blob, filename: string): Promise<boolean> {
   const isPageEnough = isPhoneShell ? hasMediaStore() && blob.size < maxPhoneFile : !isStageableExportName(name)
   if (isPageEnough) return saveBlobLocally(blob, name)
   try {
-    // Older servers take texts and archives under this type only; the name keeps its ending.
+    // Older servers accept Markdown and ZIP files only with this type. The file name keeps its extension.
     const isKnownType = !/\.(?:md|markdown|zip)$/i.test(name.trim())
     const body = isKnownType ? blob : new Blob([blob], { type: 'application/pdf' })
     const { downloadToken, filename: stagedName } = await api.stageGeneratedExport(body, name)
@@ -28,10 +28,10 @@ export async function saveBlob(blob: Blob, filename: string): Promise<boolean> {
   }
 }
 
-/** Files that travel over the server: some platforms save from an address only. */
+/** Files that are saved by way of the server, since some platforms can download only from a URL. */
 const isStageableExportName = (name: string) => /\.(?:md|markdown|zip|pdf|docx)$/i.test(name.trim())
 
-/** Never asks the server: for files that came from there, and for secrets. */
+/** Saves a file without sending it to the server. Use it for downloaded files and for secrets. */
 export async function saveBlobLocally(blob: Blob, filename: string): Promise<boolean> {
   const saved = await saveBlobToDevice(blob, filename || 'export.bin')
   if (saved?.canceled) return false
@@ -40,7 +40,7 @@ export async function saveBlobLocally(blob: Blob, filename: string): Promise<boo
   return true
 }
 
-/** Galleries, and other programs, know a picture by its name's ending. */
+/** Adds a file extension to an image name if it has none, since other programs need it. */
 export function ensureImageExtension(name: string, mimeType: string): string {
   if (/\.[a-z0-9]{2,5}$/i.test(name)) return name
   const [, kind = 'png'] = /^image\/(jpe?g|webp|gif|svg|avif|heic|bmp)/.exec(mimeType) ?? []
@@ -57,10 +57,10 @@ export async function downloadAttachment(url: string, filename: string): Promise
     followDownloadLink(address.href, filename)
     return
   }
-  // Sites that share their pictures with everybody refuse requests that carry cookies.
+  // Sites that allow requests from any origin reject those with cookies.
   const response = await fetchFile(address, { credentials: isOwn ? 'include' : 'same-origin' })
   if (hasMediaStore() && Number(response.headers.get('content-length')) >= maxPhoneFile) {
-    // The phone's browser saves it from its signed address.
+    // The phone's browser downloads it from the signed URL.
     void response.body?.cancel()
     window.open(address, '_blank', 'noopener,noreferrer')
     return

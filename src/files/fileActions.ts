@@ -18,7 +18,7 @@ import './texts'
 const maxNamedUses = 10
 const maxUseTitle = 40
 
-/** Names what uses the file. `file` is missing where its details can't be loaded. */
+/** Asks before deleting a file, and lists where it is used. `file` is undefined if its details can't be loaded. */
 export function confirmFileDeletion(file?: FileDetails): Promise<boolean> {
   return showConfirmDialog({
     title: t('files.deleteTitle'),
@@ -46,7 +46,7 @@ export function titleOfUse({ kind, text }: NonNullable<FileDetails['otherUses']>
   return text || t(kind === 'task' ? 'files.untitled' : 'files.momentWithoutText')
 }
 
-/** Copies the link that works for anybody. True when the clipboard took it. */
+/** Copies the public link of a file. Returns whether that succeeded. */
 export async function copyDirectLink(file: LibraryFile, format: ImageLinkFormat): Promise<boolean> {
   const link = directLinkOf(file)
   if (!link) {
@@ -60,7 +60,7 @@ export async function copyDirectLink(file: LibraryFile, format: ImageLinkFormat)
   return isCopied
 }
 
-/** Never throws: what went wrong is said. */
+/** Downloads a file. Reports errors to the user and never rejects. */
 export async function saveFile(file: LibraryFile): Promise<void> {
   try {
     await downloadAttachment(resolveAttachmentUrl(file.url), file.filename || `file-${file.id}`)

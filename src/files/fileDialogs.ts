@@ -1,11 +1,11 @@
 import type { LibraryFile } from '@/api/routes/files'
 
 interface FileDetailsOptions {
-  /** Takes an edited version of a Word document, and says itself what went wrong. */
+  /** Replaces a Word document with an edited version. Reports its own errors. */
   replaceWordFile?(file: File): Promise<void>
 }
 
-/** Questions about files that any screen may ask; the layout draws them. */
+/** File dialogs that any screen can open. The layout renders them. */
 export type FileRequest =
   | { kind: 'choose'; answer(file: LibraryFile | null): void }
   | ({ kind: 'details'; attachmentId: string } & FileDetailsOptions)
@@ -15,7 +15,7 @@ type Host = (request: FileRequest) => void
 
 let host: Host | null = null
 
-/** Gives the way to stop. */
+/** Registers the host that shows the dialogs. Returns a function to unregister it. */
 export function answerFileRequests(next: Host): () => void {
   host = next
   return () => {
@@ -23,18 +23,18 @@ export function answerFileRequests(next: Host): () => void {
   }
 }
 
-/** A file that is in the library already; null when the question is left unanswered. */
+/** Lets the user select a file from the library. Resolves to null if cancelled. */
 export function chooseLibraryFile(): Promise<LibraryFile | null> {
   return new Promise((answer) => (host ? host({ kind: 'choose', answer }) : answer(null)))
 }
 
-/** false where nobody can show them, as on the pages of guests. */
+/** Returns false if no host can show the details, as on pages for guests. */
 export function showFileDetails(attachmentId: string, options?: FileDetailsOptions): boolean {
   host?.({ kind: 'details', attachmentId, ...options })
   return host !== null
 }
 
-/** A Word document is being imported: its dialog follows that by itself. */
+/** Opens the dialog that shows the progress of a Word import. */
 export function showWordImport(): void {
   host?.({ kind: 'word-import' })
 }

@@ -11,7 +11,7 @@ export function formatUploadSize(bytes: number): string {
   return bytes < 1024 ** 2 ? `${Math.round(bytes / 1024)}KB` : `${(bytes / 1024 ** 2).toFixed(1)}MB`
 }
 
-/** In local time, as 2026-03-01 09:05; what is no time stays as it is. */
+/** Formats a time as local "2026-03-01 09:05". Returns invalid input unchanged. */
 export function formatServerDateTime(text: string | undefined): string {
   const date = parseServerDate(text)
   return date ? `${toDateKey(date)} ${clockOf(date)}` : (text ?? '')

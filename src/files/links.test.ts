@@ -11,7 +11,7 @@ it.each([
   expect(withInlineParam(url)).toBe(expected)
 })
 
-it('writes links for other programs', () => {
+it('creates links for use in other programs', () => {
   expect(buildImageLinkText('markdown', 'u', 'a[1].png')).toBe('![a\\[1\\].png](u)')
   expect(buildImageLinkText('html', 'u?a&b', ' "x" ')).toBe('<img src="u?a&amp;b" alt="&quot;x&quot;" />')
   expect(buildImageLinkText('markdown', 'u', ' ')).toBe('![image](u)')

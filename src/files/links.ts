@@ -8,11 +8,11 @@ export function getImageLinkFormatLabel(format: ImageLinkFormat): string {
   return { url: 'URL', markdown: 'Markdown', html: 'HTML' }[format]
 }
 
-/** Scans and drawings of other programs are pictures, too, but hardly a browser shows them. */
+/** Image types that browsers can display; TIFF or Photoshop files, for example, are not included. */
 const shown = /^image\/(?:a?png|jpe?g|gif|webp|avif|svg\+xml|bmp|x-icon|vnd\.microsoft\.icon)$/i
 export const isShownPicture = (mimeType: string) => shown.test(mimeType)
 
-/** What is copied for use elsewhere: a picture is shown there. */
+/** Returns a link that displays the image, for use in other programs. */
 export function buildImageLinkText(format: ImageLinkFormat, url: string, alt?: string): string {
   const name = alt?.trim() || 'image'
   if (format === 'markdown') return `!${markdownLink(name, url)}`
@@ -20,7 +20,7 @@ export function buildImageLinkText(format: ImageLinkFormat, url: string, alt?: s
   return url
 }
 
-/** The same for a file that is no picture: it can only be opened. */
+/** Returns a link to a file that isn't an image, for use in other programs. */
 export function buildFileLinkText(format: ImageLinkFormat, url: string, filename: string): string {
   const name = filename.trim() || url
   if (format === 'markdown') return markdownLink(name, url)
@@ -34,12 +34,12 @@ function escapeValue(text: string): string {
   return text.replace(/&/g, '&amp;').replace(/"/g, '&quot;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
 }
 
-/** The link that works for anybody; empty for those who may not download the file. */
+/** Returns the public link, or '' if the user may not download the file. */
 export function directLinkOf({ directUrl }: { directUrl?: string }): string {
   return directUrl ? (getServerUrl() || location.origin) + directUrl : ''
 }
 
-/** Asks our server to show the file in the page. Copies on this device, and data, stay as they are. */
+/** Makes the server send the file for display instead of download. Leaves `blob:` and `data:` URLs unchanged. */
 export function withInlineParam(url: string): string {
   if (!url || /^(?:blob|data):/i.test(url) || /[?&]inline=1(?:[&#]|$)/.test(url)) return url
   const [address = '', ...fragment] = url.split('#')

@@ -145,7 +145,7 @@ function FormatMenu({ onChoose }: { onChoose(format: ImageLinkFormat): void }) {
   )
 }
 
-/** The small picture, else the whole one, else an icon. */
+/** Shows the thumbnail, or else the full image, or else an icon. */
 function Preview({ item }: { item: LibraryFile }) {
   const { t } = useTranslation()
   const { category, thumbnailUrl, url, mimeType } = item
@@ -176,7 +176,7 @@ function Preview({ item }: { item: LibraryFile }) {
   )
 }
 
-/** "PDF", "XLSX": what people call the file, rather than its official type. */
+/** Returns a short type name such as "PDF" or "XLSX". */
 function kindOf({ filename, mimeType }: LibraryFile): string {
   const ending = /\.([a-z0-9]{1,6})$/i.exec(filename)?.[1]
   return (ending ?? mimeType?.split('/')[1] ?? 'file').toUpperCase()

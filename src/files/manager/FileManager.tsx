@@ -44,13 +44,13 @@ import { type FileManagerState, useFileManager } from './useFileManager'
 import '../texts'
 
 interface FileManagerProps {
-  /** What was typed into the open note is safe before another opens. */
+  /** Opens a note. Must save pending text of the current one first. */
   onOpenNote(noteId: string): void
 }
 
 const sorts: readonly FileSort[] = ['created_desc', 'created_asc', 'size_desc', 'size_asc', 'name_asc', 'name_desc']
 
-/** Every file of the space: found, looked at, shared, and cleared away. */
+/** Lists all files of a workspace, to search, preview, share and delete them. */
 export function FileManager({ onOpenNote }: FileManagerProps) {
   const { t } = useTranslation()
   const state = useFileManager()
@@ -196,7 +196,7 @@ interface HeaderButtonProps extends ComponentProps<typeof IconButton> {
   icon: ReactNode
 }
 
-/** With its words where there is room for them. */
+/** A header button that shows its label if there is enough space. */
 function HeaderButton({ icon, label, children, className, ...rest }: HeaderButtonProps) {
   return (
     <IconButton
@@ -484,7 +484,9 @@ function Pages({ state }: { state: FileManagerState }) {
   )
 }
 
-/** Files dropped anywhere on the page. What lies inside never hides the overlay. */
+/**
+ * Accepts files dropped anywhere on the page. Counts nested drag events, so that child elements don't hide the overlay.
+ */
 function useFileDrop(take: (files: readonly File[]) => unknown) {
   const depth = useRef(0)
   const [isOver, setOver] = useState(false)

@@ -83,7 +83,7 @@ const FileRow = memo(function FileRow({
   const { id, filename, mimeType, size, createdAt, category, thumbnailUrl, url, primaryNote } = item
   const act = () => (isSelecting ? onFile.toggle : onFile.open)(id)
   return (
-    // The name is a button, too: the keyboard goes that way.
+    // Keyboard users can press the file name, which is a button.
     <tr
       data-file-id={id}
       onClick={act}
@@ -171,7 +171,7 @@ const FileRow = memo(function FileRow({
   )
 })
 
-/** Its buttons act for themselves: the row hears nothing. */
+/** Keeps clicks on the buttons inside from triggering the row. */
 function Own({ children }: { children: ReactNode }) {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the buttons inside hear the keys

@@ -25,14 +25,14 @@ interface PendingUpload {
 interface FileUploadDialogProps {
   open: boolean
   onClose(): void
-  /** At least one file has arrived. */
+  /** Called if at least one file was uploaded. */
   onUploaded(): void
   defaultFolderId?: string
 }
 
 let lastId = 0
 
-/** Several files into one folder of the library, one after the other. */
+/** Uploads several files to a library folder, one after the other. */
 export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = '' }: FileUploadDialogProps) {
   const { t } = useTranslation()
   const [folders, setFolders] = useState<readonly AttachmentFolder[]>([])
@@ -57,7 +57,7 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
     setPending((before) => [...before, ...files.map((file) => ({ id: ++lastId, file }))])
   }
 
-  /** A failure keeps the name for the next attempt. */
+  /** Creates a folder. If that fails, the entered name is kept. */
   const createFolder = async () => {
     try {
       const folder = await api.attachmentFolders.create(folderName.trim())

@@ -14,7 +14,7 @@ interface FileGroup {
 const unfiled = '__unarchived__'
 const orphan = '__orphan__'
 
-/** Nothing for a flat list, and while the folders aren't known. Files of folders that are gone count as unfiled. */
+/** Returns no groups for a flat list or until the folders are loaded. Files of deleted folders count as unfiled. */
 export function buildFileGroups(
   mode: FileGroupMode,
   items: readonly LibraryFile[],

@@ -22,7 +22,7 @@ export function readFileListCache(key: string): CachedPage | undefined {
   return undefined
 }
 
-/** Asked before a list is fetched: what arrives after the next change of any file is not kept. */
+/** Call before fetching a list. The returned function caches the result unless files have changed in the meantime. */
 export function openFileListCache(): (key: string, page: CachedPage) => void {
   const begun = generation
   return (key, page) => {
@@ -37,7 +37,7 @@ export function clearFileListCache(): void {
   pages.clear()
 }
 
-/** Uploads and removals anywhere in the window make the lists old, also while the file manager is closed. */
+/** Clears the cache after uploads and deletions, also while the file manager is closed. */
 export function watchFileChanges(): void {
   if (isWatching) return
   isWatching = true

@@ -24,7 +24,7 @@ export interface FileQuery {
 }
 
 interface Shown {
-  /** Which question these entries answer. */
+  /** Identifies the query that returned these files. */
   key: string
   items: LibraryFile[]
   total: number
@@ -33,7 +33,7 @@ interface Shown {
 const searchDelay = 300
 const nothing: Shown = { key: '', items: [], total: 0 }
 
-/** What was asked for, and the page of files that answers it. `onChoice`: another question was asked. */
+/** The current query and its page of files. `onChoice` is called when the query changes. */
 export function useFileList({ isHost, onChoice }: { isHost: boolean; onChoice(): void }) {
   const [query, setQuery] = useState<FileQuery>(() => ({
     category: 'all',
@@ -80,7 +80,7 @@ export function useFileList({ isHost, onChoice }: { isHost: boolean; onChoice():
     } catch (error) {
       if (!isLatest()) return
       console.error('[FileManager] list failed:', error)
-      // Entries that answer this very question stay; others would pass for its answer.
+      // Keep the files if they belong to this query; others would look like its result.
       if (now.current.shown.key === key) toast.error(messageOf(error, t('files.loadFailed')))
       else setShown(nothing)
       setLoad(now.current.shown.key === key ? 'ready' : 'failed')
@@ -90,7 +90,7 @@ export function useFileList({ isHost, onChoice }: { isHost: boolean; onChoice():
   // biome-ignore lint/correctness/useExhaustiveDependencies: another question, another page
   useEffect(() => void loadPage(), [loadPage, query, isHost])
 
-  // An answer that is still on its way changes nothing any more.
+  // Ignores pending responses after unmounting.
   useEffect(() => () => void ask(), [ask])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the typed text starts the wait
@@ -101,13 +101,13 @@ export function useFileList({ isHost, onChoice }: { isHost: boolean; onChoice():
     return () => clearTimeout(timer)
   }, [search])
 
-  /** Any other choice leads back to the first page. */
+  /** Changes the query and returns to the first page. */
   const choose = (change: Partial<FileQuery>): void => {
     onChoice()
     setQuery((before) => ({ ...before, page: 1, ...change }))
   }
 
-  /** Another space: nothing of the last one stays on the screen. */
+  /** Clears the list when the workspace changes. */
   const beginAnew = useCallback(() => {
     setShown(nothing)
     setQuery((before) => ({ ...before, page: 1 }))

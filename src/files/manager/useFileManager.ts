@@ -23,10 +23,10 @@ type FileViewMode = 'grid' | 'list'
 export type FileManagerState = ReturnType<typeof useFileManager>
 
 const copiedFor = 1200
-/** Several uploads in a row ask for the list once. */
+/** Delay in ms, so that several uploads reload the list only once. */
 const changeDelay = 250
 
-/** Everything that the file manager knows and does; its components only draw. */
+/** The state and actions of the file manager. */
 export function useFileManager() {
   const [view, setView] = useState<FileViewMode>('list')
   const [grouping, setGrouping] = useState(loadGroupMode)
@@ -210,16 +210,16 @@ export function useFileManager() {
   }
 }
 
-/** Files go one after the other. `onArrived`: some of them have. */
+/** Uploads files one after the other. `onArrived` is called if at least one was uploaded. */
 function useUploads(setBusy: (busy: 'uploading' | null) => void, onArrived: () => void) {
-  /** What is still to be sent, while anything is. */
+  /** The files still to be uploaded, or null if no upload is running. */
   const uploads = useRef<{ file: File; workspaceId: string }[] | null>(null)
 
   return async (files: readonly File[]) => {
     if (files.length === 0) return
     const workspaceId = getCurrentWorkspace()
     const chosen = files.map((file) => ({ file, workspaceId }))
-    // Those that come meanwhile join the queue.
+    // Files added during an upload are queued.
     if (uploads.current) {
       uploads.current.push(...chosen)
       return
@@ -252,13 +252,13 @@ interface FileCommands {
   removeShown(gone: readonly string[]): void
 }
 
-/** What one does with a single file. */
+/** Actions for a single file. */
 function useFileCommands({ open, toggle, removeShown }: FileCommands) {
   const [copiedId, setCopiedId] = useState<string | null>(null)
   const [downloadingId, setDownloadingId] = useState<string | null>(null)
   const now = useLatest({ downloadingId })
 
-  /** Always the same functions, so that one changed card is drawn alone. */
+  /** The functions keep their identity, so that only changed cards are rendered again. */
   // biome-ignore lint/correctness/useExhaustiveDependencies: they read what holds now
   const onFile = useMemo(
     () => ({

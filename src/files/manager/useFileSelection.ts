@@ -2,7 +2,7 @@ import { useCallback, useState } from 'react'
 
 export type FileSelection = ReturnType<typeof useFileSelection>
 
-/** Which files are ticked. The ticks can only be seen while somebody selects. */
+/** The selected files. Checkboxes are visible only in selection mode. */
 export function useFileSelection() {
   const [isSelecting, setSelecting] = useState(false)
   const [selectedIds, setSelectedIds] = useState<ReadonlySet<string>>(new Set())
@@ -23,7 +23,7 @@ export function useFileSelection() {
     clear: () => setSelectedIds(new Set()),
     drop: (gone: readonly string[]) =>
       setSelectedIds((before) => new Set([...before].filter((id) => !gone.includes(id)))),
-    /** All files of a page, or none of them. */
+    /** Selects or deselects all files of a page. */
     togglePage: (pageIds: readonly string[], isPageSelected: boolean) => {
       const others = [...selectedIds].filter((id) => !pageIds.includes(id))
       setSelectedIds(new Set(isPageSelected ? others : [...others, ...pageIds]))

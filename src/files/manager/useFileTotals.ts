@@ -8,7 +8,7 @@ interface Reclaimable {
   bytes: number
 }
 
-/** How much there is, how much of it nobody uses, and the folders. */
+/** The storage used, the part used by unreferenced files, and the folders. */
 export function useFileTotals() {
   const [stats, setStats] = useState<FileStats>()
   const [reclaimable, setReclaimable] = useState<Reclaimable>()

@@ -20,7 +20,7 @@ const DocxAttachmentPreview = lazyComponent(
 
 const AttachmentPdfPreview = lazyComponent(async () => (await import('./AttachmentPdfPreview')).AttachmentPdfPreview)
 
-/** Files that this device keeps have to open without the server, too. */
+/** Preloads the viewers if all files are kept on this device, so that they can be opened offline. */
 export async function loadViewersOfKeptFiles(): Promise<void> {
   if (loadOfflineSyncSettings().attachmentMode !== 'all') return
   const { loadPdfWorker } = await import('./pdfRenderer')
@@ -32,12 +32,12 @@ interface AttachmentPreviewProps extends PreviewProps {
   imgMaxHeightClass?: string
 }
 
-/** What is in a file, without downloading it. */
+/** Previews a file without downloading it. */
 export function AttachmentPreview({ imgMaxHeightClass = 'max-h-[360px]', ...file }: AttachmentPreviewProps) {
   const { t } = useTranslation()
   const { url, filename, mimeType } = file
   const kind = detectAttachmentKind(mimeType, filename)
-  // To look at these is to have them.
+  // Previews of these types contain the whole file, so they need permission to download it.
   if ((kind === 'pdf' || kind === 'docx' || kind === 'text') && !isDownloadAllowed(url)) {
     return (
       <PreviewNotice icon={<FileTypeIcon mimeType={mimeType} />} title={t('files.noDownload')}>
@@ -72,7 +72,7 @@ function NoPreview({ mimeType }: Pick<PreviewProps, 'mimeType'>) {
   )
 }
 
-/** Of some kinds, browsers show only the sign for a broken picture. */
+/** Shows an image, or a notice if the browser can't display it. */
 function AttachmentPicture({ url, filename, mimeType, className }: PreviewProps & { className: string }) {
   const [hasFailed, setFailed] = useState(false)
   if (hasFailed) return <NoPreview mimeType={mimeType} />

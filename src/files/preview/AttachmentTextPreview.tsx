@@ -148,7 +148,7 @@ function CopyButton({ text }: { text: string }) {
   )
 }
 
-/** Drawn as a picture: its styles and links stay in it. */
+/** Shows an SVG file as an image, so that its styles don't affect the page and its links are inactive. */
 function AttachmentSvgView({ text, name }: { text: string; name: string }) {
   const source = useMemo(() => {
     const svg = sanitizeSvg(text).replace(/<svg(?![^>]*\sxmlns=)/i, '<svg xmlns="http://www.w3.org/2000/svg"')
@@ -196,7 +196,7 @@ function AttachmentCodeView({ text, language = '', wrap = false }: CodeViewProps
   )
 }
 
-/** null: the text is shown without colours, as while the grammars load. */
+/** Returns highlighted HTML, or null while the grammars are loading or if highlighting is not possible. */
 function useHighlighted(text: string, language: string): string | null {
   const [html, setHtml] = useState<string | null>(null)
   useEffect(() => {

@@ -6,24 +6,24 @@ import { Spinner } from '@/ui/Spinner'
 import '../texts'
 
 export interface PreviewProps {
-  /** As it loads: signed, or a copy on this device. */
+  /** The URL to load: signed, or a copy on this device. */
   url: string
   filename: string
   mimeType?: string
   size?: number
-  /** The least height of what wants room; pictures take what they need. */
+  /** The minimum height for documents. Images use their own height. */
   heightClass?: string
 }
 
 interface PreviewNoticeProps {
   icon: ReactNode
   title: ReactNode
-  /** Offered for saving. */
+  /** Adds a download button for this file. */
   file?: PreviewProps
   children?: ReactNode
 }
 
-/** In place of a preview that can't be. */
+/** Shown if a file can't be previewed. */
 export function PreviewNotice({ icon, title, file, children }: PreviewNoticeProps) {
   const { t } = useTranslation()
   return (

@@ -1,10 +1,10 @@
-// The older build: phones rarely have the newest browser.
+// The legacy build, since phones often have older browsers.
 
 import { GlobalWorkerOptions, getDocument, type PDFDocumentLoadingTask } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import workerUrl from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url'
 import { fetchFile } from '@/api/fetchFile'
 
-/** Character maps, without which Chinese files stay blank, stand-ins for common fonts, and decoders of rare pictures. */
+/** Character maps (needed for Chinese text), substitutes for standard fonts, and decoders for rare image formats. */
 const helpers = import.meta.glob<string>(
   [
     '/node_modules/pdfjs-dist/cmaps/*.bcmap',
@@ -16,7 +16,7 @@ const helpers = import.meta.glob<string>(
 
 const helperUrls = new Map(Object.entries(helpers).map(([path, url]) => [path.split('/').pop(), url]))
 
-/** Into the browser's own store, where the first document finds it. */
+/** Loads the PDF worker into the browser's cache for offline use. */
 export const loadPdfWorker = async () => (await fetchFile(workerUrl)).blob()
 
 export function openPdf(data: ArrayBuffer): PDFDocumentLoadingTask {

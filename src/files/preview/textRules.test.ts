@@ -7,11 +7,11 @@ it.each([
   ['{"id":12345678901234567890}', '{"id":12345678901234567890}'],
   ['{"id":"12345678901234567890"}', '{\n  "id": "12345678901234567890"\n}'],
   ['{broken', '{broken'],
-])('prints %s without changing what it says', (text, expected) => {
+])('formats %s without changing its values', (text, expected) => {
   expect(prettyPrintJson(text)).toBe(expected)
 })
 
-it('makes a table of a thousand lines, and none of more', () => {
+it('shows up to a thousand lines as a table', () => {
   expect(splitDelimitedRows('a,"b,c"\r\n\n"d\n""e""",f\n', ',')).toEqual([
     ['a', 'b,c'],
     ['d\n"e"', 'f'],
@@ -25,14 +25,14 @@ it('makes a table of a thousand lines, and none of more', () => {
   expect(splitDelimitedRows('x\n'.repeat(1001), ',')).toEqual([])
 })
 
-it('reads Chinese text of either encoding, also where a large file was cut', () => {
+it('decodes Chinese text in both encodings, even if a large file was cut off', () => {
   const utf8 = new TextEncoder().encode('姓名')
   const windows = new Uint8Array([0xd0, 0xd5, 0xc3, 0xfb])
   expect([utf8, windows].map((bytes) => decodeText(bytes))).toEqual(['姓名', '姓名'])
   expect([utf8, windows].map((bytes) => decodeText(bytes.subarray(0, -1), true))).toEqual(['姓', '姓'])
 })
 
-it('tables of spreadsheets whose numbers have commas keep their columns', () => {
+it('detects semicolons as separators if numbers contain commas', () => {
   const text = '01.02.2026;12,50;Brot\n02.02.2026;3,20;Milch'
   expect(splitDelimitedRows(text, separatorIn(text))[0]).toEqual(['01.02.2026', '12,50', 'Brot'])
 })
@@ -44,11 +44,11 @@ it.each([
   ['MÜNCHEN ÄÖÜ', [0x4d, 0xdc, 0x4e, 0x43, 0x48, 0x45, 0x4e, 0x20, 0xc4, 0xd6, 0xdc]],
   ['x和y', [0x78, 0xba, 0xcd, 0x79]],
   ['電話與網絡', [0xeb, 0x8a, 0xd4, 0x92, 0xc5, 0x63, 0xbe, 0x57, 0xbd, 0x6a]],
-])('tells Western text from Chinese: %s', (text, bytes) => {
+])('distinguishes Western from Chinese text: %s', (text, bytes) => {
   expect(decodeText(new Uint8Array(bytes))).toBe(text)
 })
 
-it('keeps a damaged UTF-8 file in UTF-8, and reads a page in the charset that it declares', () => {
+it('decodes a damaged UTF-8 file as UTF-8, and a page in its declared charset', () => {
   const damaged = new Uint8Array([
     ...new TextEncoder().encode('今天下雨，'),
     0xe4,

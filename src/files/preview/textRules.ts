@@ -4,17 +4,17 @@ import { parseCsv } from '@/lib/parseCsv'
 export const TEXT_PREVIEW_RANGE_THRESHOLD = 2 * 2 ** 20
 export const TEXT_PREVIEW_RANGE_BYTES = 200 * 1024
 const maxRows = 1000
-/** Texts are passed over, so that digits in them count for nothing. */
+/** Matches numbers outside of strings; strings are matched as a whole. */
 const tokens = /"(?:[^"\\]|\\.)*"|-?\d[\d.eE+-]*/g
 
-/** No rows: nothing to show, or too much for a table. `isPart`: the text may end within quotes. */
+/** Returns no rows if the text is empty or too long for a table. `isPart`: the text may end inside a quoted cell. */
 export function splitDelimitedRows(text: string, separator: string, isPart = false): string[][] {
   const quoted = parseCsv(text, separator) ?? (isPart ? parseCsv(`${text}"`, separator) : undefined)
   const rows = quoted ?? splitLines(text).map((line) => line.split(separator))
   return rows.length > maxRows ? [] : rows
 }
 
-/** Where numbers have a comma, spreadsheets write semicolons between the cells. */
+/** Detects the separator. Spreadsheets use semicolons in languages with decimal commas. */
 export function separatorIn(text: string): ';' | ',' {
   const [head = ''] = text.split('\n', 1)
   return head.split(';').length > head.split(',').length ? ';' : ','
@@ -22,7 +22,7 @@ export function separatorIn(text: string): ';' | ',' {
 
 const splitLines = (text: string) => text.split(/\r?\n/).filter(Boolean)
 
-/** Indented by two blanks. What would come back changed, as numbers of many digits do, stays as it is. */
+/** Indents JSON by two spaces. Returns it unchanged if parsing would alter values such as very long numbers. */
 export function prettyPrintJson(text: string): string {
   try {
     const value = JSON.parse(text)
@@ -36,7 +36,7 @@ export function prettyPrintJson(text: string): string {
 function hasSameNumbers(before: string, after: string): boolean {
   const numbers = (text: string) => (text.match(tokens) ?? []).filter((token) => !token.startsWith('"'))
   const [own, printed] = [numbers(before), numbers(after)]
-  // 1.0 may become 1; an integer that loses its last digits may not.
+  // 1.0 may become 1, but long integers must not lose digits.
   return (
     own.length === printed.length && own.every((number, index) => number === printed[index] || !/\d{16}/.test(number))
   )

@@ -18,16 +18,16 @@ import './texts'
 interface DocxAttachmentPreviewProps {
   url: string
   filename: string
-  /** The least height of the box. */
+  /** The minimum height of the preview. */
   heightClass?: string
-  /** Takes an edited version of the file; without it, none can be uploaded. Tells of its failures itself. */
+  /** Uploads an edited version of the file and reports its own errors. Without this, the button is hidden. */
   onReplace?(file: File): Promise<void>
 }
 
-/** The size of a point on the screen, without zoom. */
+/** Pixels per point at 100% zoom. */
 const pixelsPerPoint = 96 / 72
 
-/** A Word document as pages, read on this device. */
+/** Shows a Word document as pages. It is parsed in the browser. */
 export function DocxAttachmentPreview({
   url,
   filename,
@@ -99,7 +99,7 @@ function DocumentView({ document }: { document: WordIr }) {
         return next
       })
     }
-    // React's own listener could not keep the page from zooming.
+    // React's wheel listeners are passive and can't prevent the browser from zooming.
     element?.addEventListener('wheel', turn, { passive: false })
     return () => element?.removeEventListener('wheel', turn)
   }, [])

@@ -23,12 +23,12 @@ const linkColor = '#0563c1'
 const textFonts = '"Times New Roman", SimSun, serif'
 const codeFonts = 'Consolas, "Courier New", SimSun, monospace'
 
-/** Every length hangs on one variable, the size of a point: zooming draws nothing anew. */
+/** All lengths use the CSS variable `--pt`, so zooming doesn't render the document again. */
 const pt = (points: number) => `calc(${points} * var(--pt))`
 
 const ifSet = (points: number | undefined) => (points ? pt(points) : undefined)
 
-/** One sheet for each section, as long as its text is. Paper is white in any theme. */
+/** Renders each section as one page of any length. Pages are white in all themes. */
 export const DocxPages = memo(function DocxPages({ document }: { document: WordIr }) {
   return document.sections.map(({ pageSize = usualPage, margins = usualMargins, body }, index) => (
     <article
@@ -90,7 +90,7 @@ function styleOfParagraph(paragraph: WordParagraph): CSSProperties {
     ...(!shading && { paddingLeft }),
     lineHeight: line && (lineRule === 'exact' || lineRule === 'atLeast' ? pt(line) : line),
     margin: `${before === undefined ? (heading ? '0.83em' : 0) : pt(before)} 0 ${after === undefined ? '0.5em' : pt(after)} ${(shading && paddingLeft) || 0}`,
-    // Quotes have a background, too; all else is code.
+    // A shaded paragraph is either a quote or code.
     ...(shading && {
       background: `#${shading}`,
       padding: '2px 6px',
@@ -102,7 +102,7 @@ function styleOfParagraph(paragraph: WordParagraph): CSSProperties {
 function indentOf({ indent, list, headingLevel }: WordParagraph): CSSProperties {
   if (indent) {
     const { left = 0, right, firstLine, hanging = 0 } = indent
-    // The list itself says how far its markers stand out.
+    // Without explicit indentation, the list's default is used.
     const isItem = list && !headingLevel && !hanging && !firstLine && left >= markerWidth
     return {
       paddingLeft: ifSet(left + hanging),
@@ -110,7 +110,7 @@ function indentOf({ indent, list, headingLevel }: WordParagraph): CSSProperties 
       textIndent: isItem ? pt(-markerWidth) : ifSet(hanging ? -hanging : firstLine),
     }
   }
-  // Headings with numbers begin where the text does.
+  // Numbered headings are not indented.
   return list && !headingLevel ? { paddingLeft: pt((list.ilvl + 1) * markerWidth), textIndent: pt(-markerWidth) } : {}
 }
 
@@ -177,7 +177,7 @@ function Picture({ image: { src, alt = '', widthPt, heightPt } }: { image: WordI
       style={{
         width: ifSet(widthPt),
         height: widthPt ? 'auto' : ifSet(heightPt),
-        // Squeezed by a narrow page, it keeps its shape.
+        // Keeps the proportions if the page is too narrow.
         aspectRatio: widthPt && heightPt ? `${widthPt} / ${heightPt}` : undefined,
       }}
       className="inline max-w-full align-bottom"

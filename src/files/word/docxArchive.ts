@@ -20,14 +20,14 @@ type ArchiveLimitCode =
 
 export interface BrokenLimit {
   code: ArchiveLimitCode
-  /** As people read it. */
+  /** Formatted for the user. */
   value: string
   limit: string
 }
 
 const MiB = 2 ** 20
 
-/** What is taken in of a Word document, by its preview and its import. A value that equals its limit passes. */
+/** Limits for previewing and importing Word documents. Values equal to the limit are accepted. */
 export const WORD_IMPORT_LIMITS = {
   maxFileBytes: 50 * MiB,
   maxEntries: 5000,
@@ -35,7 +35,7 @@ export const WORD_IMPORT_LIMITS = {
   maxXmlBytes: 80 * MiB,
   maxImageCount: 500,
   maxSingleImageBytes: 30 * MiB,
-  /** Unpacked size to size of the file. */
+  /** Maximum ratio of the unpacked size to the file size. */
   maxExpansionRatio: 120,
   maxHtmlChars: 24 * MiB,
   maxContentChars: 32 * MiB,
@@ -61,7 +61,7 @@ interface DocxArchive {
   stats: DocxArchiveStats
 }
 
-/** Opens the file without unpacking anything; refuses what breaks a limit. Later, no entry grows beyond its claim. */
+/** Opens the file without unpacking it. Throws if a limit is exceeded. Entries can't unpack to more than declared. */
 export function openDocxArchive(bytes: Uint8Array): DocxArchive {
   const entries = readZipEntries(bytes)
   const { stats, broken } = archivePreflight([...entries.values()], bytes.length)

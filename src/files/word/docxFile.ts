@@ -9,5 +9,5 @@ export const withDocxEnding = (name: string) => (isDocxName(name) ? name : `${na
 
 export const withoutDocxEnding = (name: string) => name.replace(/\.docx$/i, '')
 
-/** null when the chooser is closed without a choice. */
+/** Resolves to null if the user cancels. */
 export const pickDocxFile = () => pickFile(docxAccept)

@@ -1,7 +1,7 @@
 import { docxType } from '@/lib/docxType'
 import { gapStyle, maxLevel, noBullet } from './wordIr'
 
-/* The parts of a Word file that hold no text of the note, and how text gets into any of them. */
+/* Creates the parts of a Word file other than the document's text, and escapes text for XML. */
 
 export interface DocxMediaEntry {
   partPath: string
@@ -12,16 +12,16 @@ export interface DocxMediaEntry {
   contentType: string
 }
 
-/** A list of numbers that begins anew: without an instance of its own, it would count on from the list before. */
+/** A numbered list. Each needs its own instance, or it would continue the numbers of the previous list. */
 export interface ListInstance {
   numId: number
-  /** Its place in `numberFormats`. */
+  /** Index in `numberFormats`. */
   format: number
-  /** What each level begins with; null leaves that to the definition. */
+  /** The first number of each level; null to use the definition's. */
   starts: number[] | null
 }
 
-/** It only tells what its text is, and looks as the other. */
+/** A style that only marks the kind of its text and looks like `basedOn`. */
 export interface NamedStyle {
   type: 'paragraph' | 'table'
   id: string
@@ -43,27 +43,27 @@ export const namespaces = {
   pic: `${schemas}/drawingml/2006/picture`,
 }
 
-/** One that holds what XML forbids would make Word refuse the whole file. */
+/** Characters that XML doesn't allow. With a single one, Word refuses to open the file. */
 const forbidden = /[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu
-/** In half points, from level 1. */
+/** Font sizes in half points, starting with level 1. */
 const headingSizes = [56, 44, 36, 28, 24, 22]
 const levels = Array.from({ length: maxLevel + 1 }, (_, level) => level)
-/** Lists without numbers: with bullets, and with nothing before a task's own box. */
+/** Numbering ids of bullet lists and of task lists, whose items start with a checkbox instead of a bullet. */
 export const bulletInstance = 1
 export const boxInstance = 2
 export const firstNumbered = 3
 export const footnoteStyles = { text: 'FootnoteText', number: 'FootnoteReference' }
-/** Between the numbers of two. */
+/** Separates the numbers of two adjacent footnotes. */
 export const footnoteComma = `<w:r><w:rPr><w:rStyle w:val="${footnoteStyles.number}"/></w:rPr><w:t>,</w:t></w:r>`
 
 export function escapeText(text: string): string {
   return text.replace(forbidden, '').replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
 }
 
-/** Line ends would become blanks. */
+/** Escapes line breaks, too: XML parsers replace them with spaces in attributes. */
 export const escapeAttribute = (text: string) => escapeText(text).replace(/"/g, '&quot;').replace(/\n/g, '&#10;')
 
-/** `media` and `hasFootnotes`: what the document part refers to. */
+/** Lists the types of all parts. `media` and `hasFootnotes` describe what the document refers to. */
 export function contentTypes(media: readonly DocxMediaEntry[], hasFootnotes: boolean): string {
   const pictures = new Map(media.map(({ extension, contentType }) => [extension, contentType]))
   const defaults = [
@@ -89,7 +89,7 @@ export function contentTypes(media: readonly DocxMediaEntry[], hasFootnotes: boo
 
 interface Relation {
   id: string
-  /** The last word of its type's name. */
+  /** The last segment of the relationship type's URI. */
   type: string
   target: string
   external?: boolean
@@ -117,7 +117,7 @@ export function documentPart(body: string): string {
   return `${declaration}<w:document xmlns:w="${w}" xmlns:r="${r}"><w:body>${body}</w:body></w:document>`
 }
 
-/** `notes`: their paragraphs, the first footnote's first. Word wants to know how lines set them off from the text. */
+/** `notes`: the XML paragraphs of each footnote, in order. Word also requires the two separator entries. */
 export function footnotesPart(notes: readonly string[]): string {
   const { w, r } = namespaces
   const line = (id: number, type: string) =>
@@ -180,10 +180,10 @@ export function stylesPart(named: readonly NamedStyle[]): string {
   ].join('')
 }
 
-/** Of the definitions that lists follow. */
+/** Ids of the abstract numbering definitions. */
 const boxes = 1
 const firstNumbers = 2
-/** In which lists count, as Word names them. */
+/** Word's names of the number formats. */
 export const numberFormats = ['decimal', 'lowerLetter', 'upperLetter', 'lowerRoman', 'upperRoman']
 
 export function numberingPart(numbered: readonly ListInstance[]): string {
@@ -215,7 +215,7 @@ export function numberingPart(numbered: readonly ListInstance[]): string {
   ].join('')
 }
 
-/** The size of its text area decides what a picture may measure. */
+/** The page size and margins of a section. */
 export function sectionSettings(
   page: { w: number; h: number },
   margins: Record<'top' | 'right' | 'bottom' | 'left', number>,

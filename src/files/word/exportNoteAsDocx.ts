@@ -9,7 +9,7 @@ import { withDocxEnding } from './docxFile'
 import { type RichTextToWordOptions, richTextToWordIr } from './richTextToWordIr'
 import { irToDocx } from './writeDocx'
 
-/** A note's stored text as a Word file, whatever its format. */
+/** Exports a note's stored text of any format as a Word file. */
 export async function exportNoteAsDocx(
   content: string,
   title?: string,
@@ -30,7 +30,7 @@ export function documentOf(content: string, contentFormat?: ContentFormat): Rich
       const parsed = JSON.parse(content)
       if (parsed?.type === 'doc') return parsed
     } catch {
-      // It is no rich text.
+      // Not rich text.
     }
   }
   const isMarkdown = contentFormat === 'markdown' || detectFormat(content) === 'md'
@@ -38,7 +38,7 @@ export function documentOf(content: string, contentFormat?: ContentFormat): Rich
   return htmlToRichText(html, getInlineImageSchema())
 }
 
-/** The preview of Markdown knows more words for callouts than rich text does. */
+/** Replaces callout names that only the Markdown preview supports with those of rich text. */
 function asPreviewed(html: string): string {
   return html.replace(
     /(<blockquote[^>]*>\s*<p[^>]*>\s*\[!)([\w-]+)(?=\])/g,

@@ -6,7 +6,7 @@ import './texts'
 
 export const describeLimit = ({ code, value, limit }: BrokenLimit) => t(`word.limits.${code}`, { value, limit })
 
-/** Why a Word document can't be opened, as people read it. */
+/** Returns a message for the user that explains why a Word document can't be opened. */
 export function failureOfDocx(error: unknown): string {
   if (error instanceof UnsafeDocxError) return describeLimit(error.broken)
   if (error instanceof ZipError) return t('word.damaged')

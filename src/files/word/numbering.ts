@@ -8,40 +8,40 @@ export interface DocxNumberingLevel {
   numFmt: string
   /** With %1 to %9 for the numbers of the levels. */
   lvlText: string
-  /** Its paragraphs stand at this level. */
+  /** Paragraphs with this style belong to this level. */
   styleId?: string
-  /** Where its text begins, in twentieths of a point. */
+  /** Indentation of the text, in twentieths of a point. */
   left?: number
 }
 
-/** How the lists of a kind count. */
+/** An abstract numbering definition, which several lists can share. */
 export interface DocxDefinition {
   id: number
   levels: DocxNumberingLevel[]
-  /** A style whose list has the levels, where this one has none. */
+  /** The style whose list defines the levels if this definition has none. */
   linkedStyle?: string
 }
 
 interface DocxList {
-  /** Lists of one definition count on from each other. */
+  /** Lists with the same definition continue each other's numbers. */
   definition: number
   linkedStyle?: string
   /** The outermost first. */
   levels: DocxNumberingLevel[]
-  /** Levels that begin anew with this list. */
+  /** Levels whose numbers restart with this list. */
   restarts: number[]
 }
 
-/** Each list of the file. */
+/** The lists of the file by `numId`. */
 export type DocxNumbering = Map<number, DocxList>
 
-/** What paragraphs and styles say of their place in lists. */
+/** The list settings of a paragraph or a style. */
 export interface ListPlace {
   numId: number | undefined
   ilvl: number | undefined
 }
 
-/** By the id of the style. */
+/** List settings by style id. */
 export type ListStyles = ReadonlyMap<string, ListPlace & { basedOn: string | undefined }>
 
 interface CountedItem extends WordListInfo {
@@ -49,12 +49,12 @@ interface CountedItem extends WordListInfo {
   left?: number
 }
 
-/** undefined for a paragraph in no list. */
+/** Returns undefined for paragraphs outside of lists. */
 export type CountItem = (own: ListPlace, styleId: string | undefined) => CountedItem | undefined
 
 export const maxStyleChain = 8
 
-/** Where Word's symbol fonts keep their bullets. */
+/** Bullets in the private code points of Word's symbol fonts, and their Unicode characters. */
 const symbolBullets: Record<string, string> = {
   '\uF0B7': '•',
   '\uF06C': '●',
@@ -132,7 +132,7 @@ export function listPlaceIn(settings: Element | undefined): ListPlace {
   return { numId: integerFrom(valOf(place, 'numId')), ilvl: integerFrom(valOf(place, 'ilvl')) }
 }
 
-/** `starts`: the numbers that the list itself gives to levels. */
+/** `starts`: start numbers by level that override those of the definition. */
 export function listOf({ id, levels, linkedStyle }: DocxDefinition, starts: ReadonlyMap<number, number>): DocxList {
   const own = levels.map((level) => ({ ...level, start: starts.get(level.ilvl) ?? level.start }))
   return { definition: id, linkedStyle, levels: own, restarts: [...starts.keys()] }
@@ -155,11 +155,11 @@ export function createListCounter(numbering: DocxNumbering, styles: ListStyles):
     const level = levels[ilvl]
     if (!level) return undefined
     const before = counters.get(definition) ?? []
-    // Each level begins anew by itself: steps within a step leave the number of the outer one as it is.
+    // Only this level restarts; the numbers of outer levels are kept.
     const isFirst = !begun.has(`${numId}:${ilvl}`)
     begun.add(`${numId}:${ilvl}`)
     const last = isFirst && restarts.includes(ilvl) ? undefined : before[ilvl]
-    // A list may begin at an inner level. Deeper ones begin anew.
+    // A list may start at an inner level. Deeper levels restart.
     const counts = Array.from({ length: ilvl }, (_, index) => before[index])
     const count = last === undefined ? level.start : last + 1
     counts.push(count)

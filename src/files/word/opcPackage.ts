@@ -3,15 +3,15 @@ import { openDocxArchive } from './docxArchive'
 export interface DocxRelationship {
   id: string
   target: string
-  /** It leads out of the file. */
+  /** The target is outside of the file. */
   external: boolean
 }
 
 export type OpcPackage = ReturnType<typeof openPackage>
 
 /**
- * A `.docx` file: parts in an archive, tied together by relationships. Throws for what is no archive, and for what
- * breaks a limit.
+ * Opens a `.docx` file: an archive of parts that are connected by relationships. Throws if it isn't an archive or
+ * exceeds a limit.
  */
 export function openPackage(bytes: Uint8Array) {
   const { entries } = openDocxArchive(bytes)
@@ -20,7 +20,7 @@ export function openPackage(bytes: Uint8Array) {
     return entries.get(normalize(path))?.read()
   }
 
-  /** The root of a part. */
+  /** Returns the root element of a part. */
   function getXml(path: string): Element | undefined {
     const part = getBinary(path)
     if (!part) return undefined
@@ -45,7 +45,7 @@ export function openPackage(bytes: Uint8Array) {
   return { getBinary, getXml, getRels }
 }
 
-/** Where a relationship of a part leads, inside the package. */
+/** Resolves the target of a relationship to a path inside the package. */
 export function targetPath(folder: string, target: string): string {
   if (target.startsWith('/')) return normalize(target)
   const path: string[] = []

@@ -2,7 +2,7 @@ import { resolveAttachmentUrl } from '@/api'
 import { fetchFile } from '@/api/fetchFile'
 import { imageTransformCss, normalizeImageRotation, parseBooleanAttr } from '@/content/schema/image'
 
-/** A picture that Word can show, and its size in pixels. */
+/** An image in a format that Word supports, with its size in pixels. */
 export interface WordPicture {
   blob: Blob
   width: number
@@ -14,12 +14,12 @@ export interface PictureTurns {
   flipX?: unknown
 }
 
-/** One that never answers may not hold up the rest. */
+/** Limit in ms, so that one unresponsive server doesn't block the export. */
 const pictureTimeout = 30_000
 const maxHeadLength = 2 ** 17
 const orientationTag = 0x0112
 
-/** null when the picture can't be had. */
+/** Returns null if the image can't be loaded. */
 export async function fetchPictureForWord(address: string, turns: PictureTurns): Promise<WordPicture | null> {
   try {
     const response = await fetchFile(resolveAttachmentUrl(address), {
@@ -28,7 +28,7 @@ export async function fetchPictureForWord(address: string, turns: PictureTurns):
     })
     return await prepare(await response.blob(), turns)
   } catch {
-    return null // its address stands in its place
+    return null // the caller writes the URL instead
   }
 }
 
@@ -38,13 +38,13 @@ async function prepare(blob: Blob, turns: PictureTurns): Promise<WordPicture> {
     const picture = new Image()
     picture.src = address
     await picture.decode()
-    // Drawings without a size of their own have none here, either.
+    // SVG images may have no intrinsic size: use the default size of browsers.
     const width = picture.naturalWidth || 300
     const height = picture.naturalHeight || 150
     const type = await formatOf(blob)
     const isTurned = imageTransformCss(turns.rotation, turns.flipX) !== '' || (await isTurnedByCamera(blob, type))
     if (type && !isTurned) return { blob, width, height }
-    // Drawings have as many pixels as they are given, and paper shows more than a screen.
+    // SVG images are rendered at twice the size for printing.
     const scale = /svg/i.test(blob.type) ? 2 : 1
     const format = type === 'image/jpeg' ? type : 'image/png'
     const drawn = await draw(picture, width * scale, height * scale, turns, format)
@@ -54,7 +54,7 @@ async function prepare(blob: Blob, turns: PictureTurns): Promise<WordPicture> {
   }
 }
 
-/** Word's own formats, by their first bytes. */
+/** Detects the formats that Word supports by their first bytes. */
 async function formatOf(blob: Blob): Promise<string | undefined> {
   const start = new Uint8Array(await blob.slice(0, 4).arrayBuffer())
   const signature = [...start].map((byte) => byte.toString(16).padStart(2, '0')).join('')
@@ -63,7 +63,7 @@ async function formatOf(blob: Blob): Promise<string | undefined> {
   return signature.startsWith('ffd8ff') ? 'image/jpeg' : undefined
 }
 
-/** Cameras store photos as they were held, with a mark that browsers heed and Word doesn't. */
+/** Whether a photo has an EXIF orientation, which browsers apply and Word ignores. */
 async function isTurnedByCamera(blob: Blob, type: string | undefined): Promise<boolean> {
   if (type !== 'image/jpeg') return false
   const head = new DataView(await blob.slice(0, maxHeadLength).arrayBuffer())

@@ -1,4 +1,4 @@
-/** How the description of a picture begins that shows a formula or a diagram. Its source follows. */
+/** Prefixes in the alt text of images that show a formula or a diagram. The source follows. */
 export const sourceMarks = { formula: 'LaTeX: ', formulaBlock: 'LaTeX (display): ', diagram: 'Mermaid: ' }
 
 interface PictureSource {

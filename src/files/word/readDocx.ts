@@ -34,11 +34,11 @@ interface DocxReadContext {
   rels: Map<string, DocxRelationship>
   headingLevelOf(styleId: string): number | undefined
   countItem: CountItem
-  /** Object addresses by the part that holds the picture. */
+  /** Object URLs of images by the path of their part. */
   pictures: Map<string, string>
-  /** What text boxes of the paragraph at hand say. */
+  /** Paragraphs of the text boxes in the current paragraph. */
   boxes: WordParagraph[]
-  /** Those that the text refers to, by kind and id, in this order. */
+  /** Ids of the referenced notes by kind, in the order of their references. */
   notes: Record<NoteKind, string[]>
 }
 
@@ -72,7 +72,7 @@ const pictureTypes: Record<string, string> = {
   svg: 'image/svg+xml',
 }
 
-/** Reads what the preview shows of a Word document. */
+/** Parses a Word document for the preview. */
 export async function readDocxToIr(bytes: Uint8Array): Promise<WordIr> {
   const pkg = openPackage(bytes)
   const meta = readMeta(pkg.getXml('docProps/core.xml'))
@@ -92,7 +92,7 @@ export async function readDocxToIr(bytes: Uint8Array): Promise<WordIr> {
       if (element.localName === 'p') {
         const paragraph = readParagraph(context, element)
         const boxes = context.boxes.splice(0)
-        // A paragraph may be nothing but the place where its box is held.
+        // Skip paragraphs that only anchor a text box.
         if (boxes.length === 0 || paragraph.runs.length > 0) body.push(paragraph)
         if (boxes.length > 0) body.push(boxAround(boxes))
       } else if (element.localName === 'tbl') body.push(...readTable(context, element))
@@ -111,7 +111,7 @@ export async function readDocxToIr(bytes: Uint8Array): Promise<WordIr> {
   }
 }
 
-/** What stands there, also inside of controls and of changes that somebody may still refuse. */
+/** Returns the child elements, including those inside content controls and tracked insertions. */
 function contentOf(element: Element | undefined): Element[] {
   return [...(element?.children ?? [])].flatMap((child) => {
     if (child.localName === 'sdt') return contentOf(childOf(child, 'sdtContent'))
@@ -119,7 +119,7 @@ function contentOf(element: Element | undefined): Element[] {
   })
 }
 
-/** All of them stand below the text, which has no pages here. */
+/** Collects all notes of one kind, shown below the text since the preview has no page breaks. */
 function readNotes(context: DocxReadContext, kind: NoteKind): WordParagraph[] {
   const ids = context.notes[kind]
   if (ids.length === 0) return []
@@ -225,7 +225,7 @@ function fillOf(element: Element | undefined): string | undefined {
   return fill && fill !== 'auto' && fill !== 'ffffff' ? fill : undefined
 }
 
-/** The first of these attributes that is a number. */
+/** Returns the first numeric attribute of these, converted to points. */
 function lengthOf(element: Element | undefined, ...names: string[]): number | undefined {
   for (const name of names) {
     const twips = numberFrom(attributeOf(element, name))
@@ -271,7 +271,7 @@ function readRun(context: DocxReadContext, element: Element): (WordRun | WordIma
         readBoxes(context, child)
         return readOldPictures(context, child)
       case 'AlternateContent': {
-        // The same in a newer and in an older way.
+        // The same content in a newer and an older format: use the first one that can be read.
         const before = context.boxes.length
         for (const way of child.children) {
           const found = [...way.children].flatMap(readContent)
@@ -288,7 +288,7 @@ function readRun(context: DocxReadContext, element: Element): (WordRun | WordIma
 
 function readBoxes(context: DocxReadContext, drawing: Element): void {
   for (const box of drawing.getElementsByTagNameNS('*', 'txbxContent')) {
-    // Boxes within a box are read with it.
+    // Nested text boxes are read with the outer one.
     if (closest(box.parentElement, 'txbxContent', drawing)) continue
     const outer = context.boxes.splice(0)
     const paragraphs = contentOf(box)
@@ -338,12 +338,12 @@ function readHyperlink(context: DocxReadContext, element: Element): WordHyperlin
   return [{ type: 'hyperlink', href, runs }]
 }
 
-/** `r:id`, `r:embed`. */
+/** Returns a relationship id, such as `r:id` or `r:embed`. */
 function relationOf(element: Element, name: string): string | null {
   return element.getAttribute(`r:${name}`) ?? element.getAttribute(name) ?? element.getAttributeNS(relationships, name)
 }
 
-/** A drawing may group several. */
+/** Returns all images of a drawing, which may contain a group. */
 function readPictures(context: DocxReadContext, drawing: Element): WordImage[] {
   const frame = childOf(drawing, 'inline') ?? childOf(drawing, 'anchor')
   if (!frame) return []
@@ -354,7 +354,7 @@ function readPictures(context: DocxReadContext, drawing: Element): WordImage[] {
   })
 }
 
-/** As documents had them before there were drawings. */
+/** Reads images in the older VML format. */
 function readOldPictures(context: DocxReadContext, pict: Element): WordImage[] {
   return [...pict.getElementsByTagNameNS('*', 'imagedata')].flatMap((data) => {
     const relation = context.rels.get(relationOf(data, 'id') ?? '')
@@ -413,7 +413,7 @@ interface GridCell {
   isCovered?: boolean
 }
 
-/** None for a table without rows. */
+/** Returns an empty array for a table without rows. */
 function readTable(context: DocxReadContext, element: Element): WordTable[] {
   const colWidths = childrenOf(childOf(element, 'tblGrid'), 'gridCol')
     .map((column) => lengthOf(column, 'w') ?? 0)

@@ -41,13 +41,13 @@ import './texts'
 export interface RichTextToWordOptions {
   title?: string
   author?: string
-  /** Gives a picture in a format that Word shows; null when it can't be had. */
+  /** Loads an image in a format that Word supports. Returns null if that fails. */
   loadPicture?(address: string, turns: PictureTurns): Promise<WordPicture | null>
-  /** Without it formulas stay as they were written. */
+  /** Renders a formula as an image. Without this, formulas are exported as LaTeX source. */
   drawFormula?(latex: string, isBlock: boolean): Promise<DrawnFormula | null>
-  /** Gives a file's name; null when it can't be had. */
+  /** Returns a file's name, or null if it can't be loaded. */
   nameFile?(id: string): Promise<string | null>
-  /** Its address stands in its place. */
+  /** Called for each image that can't be loaded. Its URL is written instead. */
   onPictureLost?(address: string): void
 }
 
@@ -56,7 +56,7 @@ export interface DrawnFormula {
   address: string
   width: number
   height: number
-  /** How much of it lies below the line. */
+  /** Height of the part below the baseline. */
   depth: number
 }
 
@@ -65,19 +65,19 @@ type ListKind = 'bullet' | 'ordered' | 'task'
 interface Context
   extends Required<Pick<RichTextToWordOptions, 'loadPicture' | 'nameFile'>>,
     Pick<RichTextToWordOptions, 'drawFormula' | 'onPictureLost'> {
-  /** How deep the list at hand lies. */
+  /** Nesting depth of the current list. */
   depth: number
-  /** Where the text at hand begins, and how many quotes it stands in. */
+  /** Indentation of the current text in points; `quotes` is the number of enclosing quotes. */
   left: number
   quotes: number
-  /** Of the page's text, or of the cell at hand. */
+  /** Width of the page's text area or of the current cell, in points. */
   width: number
-  /** Lists of numbers so far. */
+  /** Number of ordered lists so far. */
   numbered: number
   footnotes: FootnoteOrder
-  /** What footnotes say, by identifier: those that the text refers to. */
+  /** Referenced footnotes by identifier. */
   notes: Map<string, { definition: RichTextNode; body?: Promise<WordParagraph[]> }>
-  /** A picture that stands in the note more than once is fetched once. */
+  /** Cache of loaded images, which may appear several times. */
   pictures: Map<string, Promise<WordImage | null>>
 }
 
@@ -91,38 +91,38 @@ const listIndent = 18
 const quoteIndent = 24
 const maxQuotes = 9
 const outermost = { depth: 0, left: 0, quotes: 0 }
-/** Sets a block off from the one above it, where Word would make one of both. */
+/** A small gap between two blocks that Word would otherwise merge. */
 const gapSettings = { styleId: gapStyle, spacing: { after: 0, line: 6, lineRule: 'exact' } } as const
 const maxSpan = 32
-/** Of a table's letters, in points. */
+/** Font sizes in tables, in points. */
 const usualLetters = 11
 const smallestLetters = 5.5
-/** Only so that no amount is cut. */
+/** Used only if numbers and amounts would break otherwise. */
 const tiniestLetters = 1
-/** Of a letter's height: few fonts have wider digits. */
+/** Width of a character relative to its font size; few fonts have wider digits. */
 const widthOfLetter = 0.58
 const widthOfBold = 1.2
-/** Left and right of what a cell says. */
+/** Horizontal cell margins, in points. */
 const usualMargin = 5.4
 const narrowMargin = 2
-/** Above and below each of its paragraphs. */
+/** Vertical spacing of paragraphs in cells, in points. */
 const cellSpacing = 3
 const maxWordLength = 24
-/** Up to here, words stay whole in any table. */
+/** Words up to this length are never broken. */
 const shortWordLength = 8
-/** How much more room a column gets than the least, at most. */
+/** Maximum weight of a column when the width is distributed. */
 const mostWeight = 40
-/** A picture that takes the width of so many letters can be looked at. */
+/** Minimum width of an image in a table, in characters. */
 const leastOfPicture = 12
-/** Deep within steps, or in a narrow cell. */
+/** Minimum width for content in nested lists or narrow cells, in points. */
 const smallestRoom = 24
-/** By the types of HTML. */
+/** Number formats by the `type` attribute of HTML lists. */
 const countedIn: Record<string, string> = { a: 'lowerletter', A: 'upperletter', i: 'lowerroman', I: 'upperroman' }
 const markers: Partial<Record<ListKind, string>> = { bullet: '•', task: noBullet }
 const textWidth = usualPage.w - usualMargins.left - usualMargins.right
 const textHeight = usualPage.h - usualMargins.top - usualMargins.bottom
 
-/** A note's document as Word has it. What isn't one gives an empty document; nothing fails for a picture. */
+/** Converts rich text for a Word file. Invalid input gives an empty document. Missing images don't cause an error. */
 export async function richTextToWordIr(
   input: RichTextDocument | string,
   {
@@ -174,7 +174,7 @@ function findNotes(document: RichTextNode): Context['notes'] {
 function askFileName(id: string): Promise<string | null> {
   return api.files.get(id).then(
     ({ filename }) => filename,
-    () => null, // it is gone, or somebody else's
+    () => null, // deleted or not accessible
   )
 }
 
@@ -218,7 +218,7 @@ function keepApart(context: Context): (blocks: WordBlock[]) => WordBlock[] {
   }
 }
 
-/** One after the other, so that pictures are fetched in the order of the text. */
+/** Converts nodes sequentially, so that images are loaded in document order. */
 async function mapInOrder<T>(
   nodes: readonly RichTextNode[] = [],
   convert: (node: RichTextNode) => Promise<T[]>,
@@ -286,7 +286,7 @@ async function within<T>(
   return converted
 }
 
-/** One that the text refers to stands at the foot of a page. Others are read where they were written. */
+/** Referenced footnotes are written at the bottom of the page, others in place. */
 async function convertFootnote(context: Context, node: RichTextNode): Promise<WordBlock[]> {
   if (context.notes.get(identifierOf(node))?.definition === node) return []
   const number = footnoteNumber(context, node)
@@ -295,7 +295,7 @@ async function convertFootnote(context: Context, node: RichTextNode): Promise<Wo
   return [{ ...first, runs: [{ ...number, text: `${number.text} ` }, ...first.runs] }, ...others]
 }
 
-/** What a footnote says is Markdown. */
+/** Converts the text of a footnote, which is Markdown. */
 function convertNote(context: Context, { attrs }: RichTextNode): Promise<WordBlock[]> {
   const text = showFootnoteNumbers(String(attrs?.content ?? ''), (identifier) => context.footnotes.get(identifier))
   const { content } = htmlToRichText(markdownToHtml(text, 'sentDocument'))
@@ -342,12 +342,12 @@ async function convertEmbed(context: Context, { attrs }: RichTextNode): Promise<
   return convertQuote(context, { type: 'blockquote', content: [{ type: 'paragraph', content: words }] })
 }
 
-/** Some notes hold text and pictures where blocks should be. */
+/** Detects inline nodes, which some notes have in place of blocks. */
 function isInline(node: RichTextNode): boolean {
   return /^(?:image|video)$/.test(node.type) || node.text !== undefined || leafRun(node) !== null
 }
 
-/** A callout's first paragraph is its marker and its title. */
+/** Replaces a callout's marker with its icon and title. */
 function nameCallout(content: readonly RichTextNode[] = []): readonly RichTextNode[] {
   const [first, ...rest] = content
   const header = first?.type === 'paragraph' && parseCalloutHeader(textOf(first))
@@ -391,7 +391,7 @@ async function convertList(context: Context, list: RichTextNode, kind: ListKind)
       const isNamed = first?.type === 'paragraph' || first?.type === 'heading'
       const [own] = isNamed ? await convertBlock(context, first) : []
       const { runs, indent, ...looks } = own?.type === 'paragraph' ? own : paragraph(context, [])
-      // The list itself says how far its levels stand in.
+      // The default indentation is defined by the list.
       const isUsual = indent?.left === (ilvl + 1) * listIndent
       const named = { ...looks, runs: [...box, ...runs], ...(!isUsual && { indent }), list: item }
       return [named, ...(await convertBlocks(context, isNamed ? others : content))]
@@ -416,7 +416,7 @@ async function convertInline(context: Context, node: RichTextNode): Promise<Word
   return node.text ? [{ type: 'run', text: node.text }] : []
 }
 
-/** Nothing plays on paper: a video leaves its name and its address. */
+/** Videos are exported as a link with their name. */
 async function convertVideo(context: Context, { attrs = {} }: RichTextNode): Promise<WordInline[]> {
   const address = String(attrs.originalUrl || attrs.src || '')
   return address ? [await linkTo(context, address, String(attrs.filename || address))] : []
@@ -424,7 +424,7 @@ async function convertVideo(context: Context, { attrs = {} }: RichTextNode): Pro
 
 const roomIn = ({ width, left }: Context) => Math.max(width - left, smallestRoom)
 
-/** Its source goes along: whoever makes a note of the document gets the formula back. */
+/** Exports a formula as an image. The alt text has the source, so that an import can restore the formula. */
 async function convertFormula(context: Context, node: RichTextNode): Promise<WordInline[]> {
   const latex = String(node.attrs?.latex || textOf(node))
   const isBlock = node.type === 'mathBlock'
@@ -439,7 +439,7 @@ async function convertFormula(context: Context, node: RichTextNode): Promise<Wor
   ]
 }
 
-/** What Word has nothing for stays as text: formulas, mentions. */
+/** Exports nodes without an equivalent in Word, such as mentions, as text. */
 function leafRun(node: RichTextNode): WordRun | null {
   const { type, attrs = {} } = node
   if (!/^(?:footnote|math|mention)/.test(type)) return null
@@ -461,8 +461,8 @@ function addressOf(marks: readonly RichTextMark[] = []): string {
 }
 
 /**
- * Whoever reads the document has no key to the files and notes of this house: a link to one says its name. Other links to
- * our own pages are written without their server, which a document on somebody's disk needs.
+ * Creates a hyperlink. Links to files and notes on our server become plain text, since readers of the document may have
+ * no access. Relative links get the server's address.
  */
 async function linkTo(
   { nameFile }: Context,
@@ -514,7 +514,7 @@ function propsOf({ type, attrs = {} }: RichTextMark): WordRunProps | undefined {
   }
 }
 
-/** "#1a2b3c", "#abc" and "rgb(1, 2, 3)" as six digits in capitals. */
+/** Converts "#1a2b3c", "#abc" and "rgb(1, 2, 3)" to six uppercase hexadecimal digits. */
 function normalizeColor(color: unknown): string | undefined {
   const text = String(color ?? '').trim()
   const channels = /^rgba?\(\s*(\d+)\s*,\s*(\d+)\s*,\s*(\d+)/i.exec(text)?.slice(1)
@@ -527,13 +527,13 @@ function normalizeColor(color: unknown): string | undefined {
   return full.toUpperCase() || undefined
 }
 
-/** Word's highlighters have sixteen colours, and ours are none of them. */
+/** Uses shading for custom colours, since Word supports only sixteen highlight colours. */
 function highlightOf(color: string): WordRunProps {
   const shading = normalizeColor(color)
   return shading ? { shading } : { highlight: findHighlight(color)?.toLowerCase() ?? 'yellow' }
 }
 
-/** In points. */
+/** Returns the font size in points. */
 function fontSizeOf(size: unknown): number | undefined {
   if (typeof size === 'number') return size > 0 ? size : undefined
   const [, digits, unit] = /^\s*(\d+(?:\.\d+)?)\s*(pt|px)?\s*$/i.exec(String(size ?? '')) ?? []
@@ -541,7 +541,7 @@ function fontSizeOf(size: unknown): number | undefined {
   return (unit?.toLowerCase() === 'pt' ? value : toPoints(value)) || undefined
 }
 
-/** Word knows half points. */
+/** Converts pixels to points, rounded to half points. */
 const toPoints = (pixels: number): number => Math.round((pixels * 72 * 2) / 96) / 2
 
 async function convertDiagram(context: Context, source: string): Promise<WordInline | null> {
@@ -566,7 +566,7 @@ async function convertPicture(context: Context, { attrs = {} }: RichTextNode): P
   const loaded = context.pictures.get(key) ?? loadImage(context, src, { rotation, flipX })
   context.pictures.set(key, loaded)
   const image = await loaded
-  // A picture that is data would fill pages with its letters.
+  // Shorten data URLs, which can be very long.
   const address = src.startsWith('data:') ? `${src.slice(0, 40)}…` : src
   if (!image) {
     context.onPictureLost?.(address)
@@ -595,7 +595,7 @@ async function loadImage({ loadPicture }: Context, src: string, turns: PictureTu
   return { type: 'image', src: await readAsDataUrl(blob), widthPt: width, heightPt: height }
 }
 
-/** The size that the writer gave it, what is missing of it from the picture itself, and never more than its place holds. */
+/** Returns the size in points: as set in the note, or else the image's own, scaled down to the available space. */
 function fitRoom(
   room: number,
   width: number,
@@ -621,7 +621,7 @@ async function convertTable(context: Context, { content = [] }: RichTextNode): P
   return {
     type: 'table',
     colWidths,
-    // Widths made for small letters are none for the usual ones.
+    // Widths computed for a smaller font don't count as set by the user.
     ...(chosen.length > 0 && !isSmall && { isFixed: true }),
     ...(indent > 0 && { indent }),
     ...(quotes > 0 && { quotes }),
@@ -647,10 +647,10 @@ async function convertTable(context: Context, { content = [] }: RichTextNode): P
 
 type CellPlaces = ReadonlyMap<RichTextNode, { column: number; span: number }>
 
-/** Cells that reach down from the rows above push others to the right. */
+/** Returns the column of each cell, taking into account cells that span several rows. */
 function placeCells(rows: readonly RichTextNode[]): CellPlaces {
   const places = new Map<RichTextNode, { column: number; span: number }>()
-  /** By column: how many rows, from this one on, have it taken. */
+  /** For each column, the number of rows that are still covered by a cell above. */
   let taken: number[] = []
   for (const { content = [] } of rows) {
     let column = 0
@@ -667,7 +667,7 @@ function placeCells(rows: readonly RichTextNode[]): CellPlaces {
   return places
 }
 
-/** As people have dragged the columns, in pixels; none where nobody has. Those in between are as wide as the others. */
+/** Column widths set by the user, in pixels; empty if there are none. Other columns get the average. */
 function findChosenWidths(places: CellPlaces): number[] {
   const chosen: number[] = []
   for (const [{ attrs }, { column, span }] of places) {
@@ -679,9 +679,9 @@ function findChosenWidths(places: CellPlaces): number[] {
 }
 
 /**
- * In points: as chosen, or wider where more is written, and never narrower than the longest word or amount, for which all letters shrink
- * where the page has no room. Before they become too small to read, words may break, but never amounts. Merged cells need
- * the columns to be known.
+ * Calculates the column widths and the font size, in points. Widths are as set by the user, or else depend on the
+ * amount of text, but each column fits its longest word. If the page is too narrow, the font shrinks to a readable
+ * minimum; below it, words may break, but numbers with their units never do.
  */
 function fitColumns(
   places: CellPlaces,
@@ -723,14 +723,14 @@ const hasPicture = ({ type, content = [] }: RichTextNode): boolean => type === '
 
 const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
 
-/** Chinese signs are as wide as two letters. */
+/** Text width in characters. Chinese characters count twice. */
 const widthOfText = (text: string) => text.replace(/[\u3000-\uffff]/g, '$&$&').length
 
-/** Chinese breaks anywhere, and blanks that hold words together are part of them. */
+/** Splits text where lines can break: at spaces, except non-breaking ones, and at Chinese characters. */
 const wordsIn = (text: string) => [...text.split(/(?:[^\S\u00a0\u202f]|[\u3000-\uffff])+/), ...amountsIn(text)]
 const amountsIn = (text: string) => text.match(amountPattern) ?? []
 
-/** Of the parts that a text has, in usual letters. Addresses may break. */
+/** Width of the longest part of a node's text, in characters. Long URLs may break. */
 function widest({ type, attrs, text = '', marks = [], content = [] }: RichTextNode, partsIn: typeof wordsIn): number {
   if (type === 'image') return clamp(Number(attrs?.width) / 8 || leastOfPicture, 1, leastOfPicture)
   const isBold = type === 'tableHeader' || marks.some((mark) => mark.type === 'bold')
@@ -738,7 +738,7 @@ function widest({ type, attrs, text = '', marks = [], content = [] }: RichTextNo
   return Math.max(0, ...parts, ...content.map((node) => widest(node, partsIn))) * (isBold ? widthOfBold : 1)
 }
 
-/** Also of the paragraph itself: these are its usual letters, which nobody has chosen for a word. */
+/** Sets the font size of all runs. Also set as the paragraph's default, so that it doesn't count as formatting. */
 function setLetters(paragraph: WordParagraph, letters: number): void {
   paragraph.runs = paragraph.runs.map((item) => inLetters(item, letters))
   paragraph.defaultRun = { ...paragraph.defaultRun, fontSize: letters }
@@ -776,7 +776,7 @@ function inBold<T extends WordInline>(item: T): T {
   return item.type === 'hyperlink' ? { ...item, runs: item.runs.map(inBold) } : item
 }
 
-/** A table within a cell leaves its text there. */
+/** Flattens nested tables to their paragraphs. */
 function paragraphsOf(blocks: readonly WordBlock[]): WordParagraph[] {
   return blocks.flatMap((block) =>
     block.type === 'paragraph' ? block : block.rows.flatMap(({ cells }) => cells.flatMap(({ body }) => body)),

@@ -19,7 +19,7 @@ const bytesOf = (blob: Blob) =>
     reader.readAsArrayBuffer(blob)
   })
 
-/** A note as Word would open it, and its parts. */
+/** Exports a note and returns the parts of the Word file. */
 async function write(...content: RichTextNode[]) {
   const png = new Blob([new Uint8Array([0x89, 0x50, 0x4e, 0x47, 1, 2, 3, 4])], { type: 'image/png' })
   const document = await richTextToWordIr(
@@ -40,7 +40,7 @@ const said = (block: WordBlock): string | string[][] =>
         cells.map(({ body, rowSpan }) => body.map(said).join('/') + (rowSpan > 1 ? `×${rowSpan}` : '')),
       )
 
-it('a note survives the way into a Word file and back', async () => {
+it('preserves a note that is exported to Word and imported again', async () => {
   URL.createObjectURL = () => 'blob:picture'
   const list = (...lines: string[]) => ({
     type: 'orderedList',
@@ -111,7 +111,7 @@ it('a note survives the way into a Word file and back', async () => {
   expect(section?.body[14]).toMatchObject({ runs: [{ widthPt: 150, heightPt: 75 }, {}] })
 })
 
-it('a Markdown note is a document; links to what only this house can open say its name', async () => {
+it('exports a Markdown note, with links to private notes and files as plain text', async () => {
   const file = '/api/attachments/5a1b2c3d-0000-4000-8000-000000000000'
   const source = `# Plan\n\n3. **three** [here](${file})\n4. [old.pdf](${file})\n\n| Name | Sum |\n|---|--:|\n| a | 1 |`
   const document = await richTextToWordIr(documentOf(source, 'markdown'), { nameFile: async () => 'new.pdf' })
@@ -122,7 +122,7 @@ it('a Markdown note is a document; links to what only this house can open say it
   expect(table).toMatchObject({ rows: [{ isHead: true }, { cells: [{}, { body: [{ alignment: 'right' }] }] }] })
 })
 
-it('equal pictures are stored once, and never wider than the page or their cell', async () => {
+it('stores identical images once, and limits them to the width of the page or cell', async () => {
   const picture = (src: string, attrs = {}) => p({ type: 'image', attrs: { src, ...attrs } })
   const cells = [picture('/a'), p(text('words as long as those'))].map((line) => ({
     type: 'tableCell',
@@ -138,7 +138,7 @@ it('equal pictures are stored once, and never wider than the page or their cell'
   ])
 })
 
-it('numbers, headings and merged cells of a foreign file are read as Word shows them', async () => {
+it('reads numbers, headings and merged cells of other documents like Word', async () => {
   const w = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"'
   const item = (level: number) =>
     `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="7"/></w:numPr></w:pPr><w:r><w:t>x</w:t></w:r></w:p>`
@@ -164,7 +164,7 @@ it('numbers, headings and merged cells of a foreign file are read as Word shows 
   await expect(readDocxToIr(file('<w:p>'))).rejects.toThrow('OPC: XML parse error in word/document.xml')
 })
 
-it('the preview shows text boxes, and pictures in whichever way they are written', async () => {
+it('shows text boxes and images of all formats in the preview', async () => {
   URL.createObjectURL = () => 'blob:picture'
   const names = ['w', 'mc', 'wps', 'wp', 'a', 'v', 'r'].map((name) => `xmlns:${name}="${name}"`).join(' ')
   const run = (content: string) => `<w:r><w:t>${content}</w:t></w:r>`
@@ -188,7 +188,7 @@ it('the preview shows text boxes, and pictures in whichever way they are written
   expect(sections[0]?.body.map(said)).toEqual([[['in a box']], '🖼beside', 'kept'])
 })
 
-it('a file that would unpack to far more than it is worth is refused, whatever it claims', async () => {
+it('rejects zip bombs, even with false size declarations', async () => {
   const bomb = zipSync({ 'word/document.xml': new Uint8Array(90e6) })
   await expect(readDocxToIr(bomb)).rejects.toMatchObject({ broken: { code: 'XML_TOO_LARGE' } })
   const view = new DataView(bomb.buffer)
@@ -197,7 +197,7 @@ it('a file that would unpack to far more than it is worth is refused, whatever i
   await expect(readDocxToIr(bomb)).rejects.toThrow('damaged')
 })
 
-it('names the notes that a text leads to, and tells which pictures it lacks', async () => {
+it('writes the names of linked files, and reports missing images', async () => {
   vi.spyOn(api, 'resolveNoteLink').mockResolvedValue({ note: { id: 'n', title: 'Garden' }, block: null })
   const link = '[[note:11111111-1111-4111-8111-111111111111]]'
   const markdown = `see ${link}[^1] ![](/lost.png)\n\n[^1]: ${link}, ${link}`
@@ -209,7 +209,7 @@ it('names the notes that a text leads to, and tells which pictures it lacks', as
   expect(onPictureLost.mock.calls).toEqual([['/lost.png']])
 })
 
-it('Markdown reads as in its preview', async () => {
+it('exports Markdown like its preview', async () => {
   const markdown = '<!-- ask Bob -->\n\n> [!faq]- Why?\n> So <!-- or not -->\n\n{: id="x"}'
   const document = await exportNoteAsDocx(markdown, 'Plan', undefined, { contentFormat: 'markdown' })
   const text = strFromU8(unzipSync(await bytesOf(document))['word/document.xml'] as Uint8Array)
@@ -217,7 +217,7 @@ it('Markdown reads as in its preview', async () => {
   expect(text).not.toMatch(/faq|id=&quot;x|\{:|Bob|or not/)
 })
 
-it('pictures beside wide columns stay large enough to be seen', async () => {
+it('keeps images next to wide columns at a visible size', async () => {
   const row = (cell: string, amount: string) => `| ${cell} |${` ${amount} |`.repeat(8)}`
   const source = [row('Photo', 'Depreciation'), row('-', '-'), row('![](/photo.png)', '$1,082,156.00')].join('\n')
   const { sections } = await richTextToWordIr(documentOf(source, 'markdown'))
@@ -225,7 +225,7 @@ it('pictures beside wide columns stay large enough to be seen', async () => {
   expect(table?.type === 'table' && table.colWidths?.[0]).toBeGreaterThan(40)
 })
 
-it('amounts of a whole year stay whole beside each other', async () => {
+it('does not break amounts in a table with a column for each month', async () => {
   const amounts = ['12 316,76 €', '-10\u00a0742,37', '$1,082,156.00']
   const row = (name: string, amount: string) => `| ${name} |${` ${amount} |`.repeat(13)}`
   const source = [row('Item', 'May'), row('-', '-'), ...amounts.map((amount) => row('Depreciation', amount))]

@@ -1,12 +1,13 @@
 /**
- * A Word document as blocks: what is read from a `.docx` file to be shown, and what a note becomes on its way into one.
- * Lengths are points. Colours are six hexadecimal digits without "#". In run text a line feed is a line break.
+ * Intermediate representation of a Word document, used for the preview of `.docx` files and for exporting notes.
+ * Lengths are in points. Colours are six hexadecimal digits without "#". A line feed in the text of a run is a line
+ * break.
  */
 export interface WordIr {
   meta: WordDocMeta
   /** At least one. */
   sections: WordSection[]
-  /** Object addresses of the pictures. Whoever shows the document releases them when it goes. */
+  /** Object URLs of the images. Revoke them when the document is no longer shown. */
   resources?: { blobUrls: string[] }
 }
 
@@ -19,7 +20,7 @@ export interface WordDocMeta {
 }
 
 interface WordSection {
-  /** Missing: `usualPage`. */
+  /** Default: `usualPage`. */
   pageSize?: { w: number; h: number }
   margins?: { top: number; right: number; bottom: number; left: number }
   body: WordBlock[]
@@ -30,7 +31,7 @@ export type WordBlock = WordParagraph | WordTable
 export interface WordParagraph {
   type: 'paragraph'
   runs: WordInline[]
-  /** As the file names it. */
+  /** The style id in the file. */
   styleId?: string
   /** 1 to 6 */
   headingLevel?: number
@@ -38,15 +39,15 @@ export interface WordParagraph {
   indent?: WordIndent
   spacing?: WordSpacing
   list?: WordListInfo
-  /** Its background. */
+  /** Background colour. */
   shading?: string
-  /** How many quotes it stands in. */
+  /** Number of enclosing quotes. */
   quotes?: number
-  /** It is a line of code in this language, '' in one that isn't known. */
+  /** Set for a line of code: its language, or '' if unknown. */
   code?: string
-  /** Nothing but a line across the page. */
+  /** A horizontal rule. */
   isRule?: boolean
-  /** Holds under every run, which may say otherwise. */
+  /** Default formatting of all runs. */
   defaultRun?: WordRunProps
 }
 
@@ -56,21 +57,21 @@ export type WordIndent = Partial<Record<'left' | 'right' | 'firstLine' | 'hangin
 export interface WordSpacing {
   before?: number
   after?: number
-  /** With "auto", or no rule, a multiple of the line; else a height. */
+  /** A multiple of the line height if `lineRule` is "auto" or missing, otherwise a height in points. */
   line?: number
   lineRule?: 'auto' | 'exact' | 'atLeast'
 }
 
 export interface WordListInfo {
-  /** Items of one number belong to one list, and count on. */
+  /** Items with the same id belong to the same list. */
   numId: number
-  /** 0 to 8, the outermost first. */
+  /** Nesting level: 0 (outermost) to 8. */
   ilvl: number
-  /** As shown before the paragraph: "3.", "b)", "•". */
+  /** The label before the paragraph, such as "3.", "b)" or "•". */
   marker: string
   /** "bullet", "decimal", "lowerletter" … */
   numFmt: string
-  /** The number of its list's first item, if that isn't 1. */
+  /** The first number of the list, if not 1. */
   start?: number
 }
 
@@ -80,11 +81,11 @@ export interface WordRun {
   type: 'run'
   text: string
   props?: WordRunProps
-  /** What the footnote says whose number this is. The same list for each number of one footnote. */
+  /** The text of the footnote that this run refers to. References to the same footnote share one array. */
   footnote?: WordParagraph[]
 }
 
-/** What is missing isn't set at this level; false overrides. */
+/** Missing properties are inherited; false overrides an inherited value. */
 export interface WordRunProps {
   bold?: boolean
   italic?: boolean
@@ -95,55 +96,55 @@ export interface WordRunProps {
   color?: string
   /** One of `highlightColors`, in any case. */
   highlight?: string
-  /** Its background, in any colour. */
+  /** Background colour, for colours that `highlight` doesn't support. */
   shading?: string
   fontFamily?: string
-  /** Small letters, above or below the line. */
+  /** Superscript or subscript. */
   position?: 'super' | 'sub'
 }
 
 export interface WordHyperlink {
   type: 'hyperlink'
-  /** Empty, or "#" and a bookmark, when it leads to no other place. */
+  /** The URL. Empty or "#" with a bookmark for links within the document. */
   href: string
   runs: (WordRun | WordImage)[]
 }
 
 export interface WordImage {
   type: 'image'
-  /** An object address, or the data itself. */
+  /** An object URL or a data URL. */
   src: string
   widthPt?: number
   heightPt?: number
   alt?: string
-  /** How far it reaches below the line. */
+  /** Height of the part below the baseline. */
   depthPt?: number
-  /** Nobody has chosen its size: it is as large as it can be. */
+  /** The user hasn't set a size. */
   isUnsized?: boolean
 }
 
 export interface WordTable {
   type: 'table'
-  /** Of the grid's columns, from the left. */
+  /** Widths of the columns, from left to right. */
   colWidths?: number[]
-  /** Somebody has chosen these widths. */
+  /** The widths were set by the user. */
   isFixed?: boolean
-  /** Left and right of a cell's text, in points, where it isn't the usual one. */
+  /** Horizontal cell margin in points, if not the default. */
   cellMargin?: number
-  /** How far from the edge of the text it begins, in points. */
+  /** Indentation in points. */
   indent?: number
-  /** How many quotes it stands in. */
+  /** Number of enclosing quotes. */
   quotes?: number
   rows: WordTableRow[]
 }
 
 interface WordTableRow {
   type: 'row'
-  /** Names the columns, on every page that the table reaches. */
+  /** A header row, which is repeated on every page. */
   isHead?: boolean
-  /** At least, in points. */
+  /** Minimum height in points. */
   height?: number
-  /** As in HTML, a cell stands only in the first of the rows that it covers. */
+  /** As in HTML, a cell that spans several rows is listed only in the first. */
   cells: WordTableCell[]
 }
 
@@ -152,40 +153,40 @@ export interface WordTableCell {
   gridSpan: number
   rowSpan: number
   shading?: string
-  /** The colour of each side that has a line. */
+  /** The border colour of each side that has a border. */
   borders?: WordCellBorders
   body: WordParagraph[]
 }
 
 export type WordCellBorders = Partial<Record<'top' | 'right' | 'bottom' | 'left', string>>
 
-/** Of every note that leaves as a Word file. Word keeps it, whoever goes on writing there. */
+/** The author of exported files. Word keeps it, so an import can recognize our own files. */
 export const usualAuthor = 'Sorna Note'
 export const usualPage = { w: 595, h: 842 }
 export const usualMargins = { top: 72, right: 72, bottom: 72, left: 72 }
 export const maxLevel = 8
-/** Before an item that begins with a sign of its own. */
+/** The marker of items that start with their own symbol, such as a checkbox. */
 export const noBullet = ' '
-/** The style of a low, empty line: below tables, and between two shaded blocks, of which Word would make one. */
+/** The style of a small gap after tables and between shaded blocks, which Word would otherwise merge. */
 export const gapStyle = 'Gap'
 
-/** The style of an empty line that somebody has left: documents have many that only keep things apart. */
+/** The style of empty lines typed by the user, to distinguish them from lines used only for spacing. */
 export const blankStyle = 'Blank line'
 
-/** How the style of quotes is called, also of those within quotes, and of what else they hold: "Quote 2 heading 1". */
+/** Style names of quotes, including nested ones and headings or code inside: "Quote 2 heading 1". */
 export const quoteStylePattern =
   /^(?:intense )?quot(?:e|ations)(?: ([2-9]))?(?: table| blank line| (?:heading|code) \S+)?$/i
-/** How the style of code is called, which names the language: "Code python". */
+/** Style names of code blocks, with the language: "Code python". */
 export const codeStylePattern = /^(?:quote (?:[2-9] )?)?code ([\w+#.-]{1,30})$/i
 
-/** Behind code within a text. */
+/** The highlight colour of inline code. */
 export const codeHighlight = 'lightGray'
 
-/** Fonts that set code. */
+/** Names of monospace fonts. */
 export const monospaceFontPattern =
   /^(?:consolas|courier|menlo|monaco|lucida console|andale mono|cascadia|jetbrains|fira code|source code|sf mono|.*\bmono\b)/i
 
-/** The only highlights that Word has, by the names that it writes. */
+/** Word's highlight colours by name. */
 export const highlightColors: Record<string, string> = {
   yellow: '#ffff00',
   green: '#00ff00',
@@ -206,7 +207,7 @@ export const highlightColors: Record<string, string> = {
   none: 'transparent',
 }
 
-/** The name as Word writes it. */
+/** Returns the name in Word's spelling, or undefined if it isn't a highlight colour. */
 export function findHighlight(name: string | undefined): string | undefined {
   const wanted = name?.trim().toLowerCase()
   return Object.keys(highlightColors).find((known) => known.toLowerCase() === wanted)

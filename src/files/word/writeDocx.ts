@@ -59,7 +59,7 @@ interface DocxOptions {
 
 const emptyParagraph = '<w:p/>'
 
-/** Makes a `.docx` file of a document. */
+/** Creates a `.docx` file. */
 export async function irToDocx(document: WordIr, options: DocxOptions = {}): Promise<Blob> {
   const references = createReferences()
   const { sections, meta } = document
@@ -104,7 +104,7 @@ function zipDocx(parts: Record<string, string>, media: readonly DocxMediaEntry[]
   const encoder = new TextEncoder()
   const files: Zippable = {}
   for (const [path, text] of Object.entries(parts)) files[path] = encoder.encode(text)
-  // Pictures are packed as tightly as they can be.
+  // Images are stored uncompressed, since their formats are already compressed.
   for (const { partPath, bytes } of media) files[partPath] = [bytes, { level: 0 }]
   const bytes = zipSync(files, { level: 6 })
   return new Blob([bytes as Uint8Array<ArrayBuffer>], { type: docxType })
@@ -112,7 +112,7 @@ function zipDocx(parts: Record<string, string>, media: readonly DocxMediaEntry[]
 
 type References = ReturnType<typeof createReferences>
 
-/** What the text of a file refers to, in the order in which it does. */
+/** Collects images, lists and footnotes that the text refers to, in order. */
 function createReferences() {
   let [nextRid, nextPictureId] = [100, 1]
   const known = new Map<number, DocxMediaEntry[]>()
@@ -121,7 +121,7 @@ function createReferences() {
   const hyperlinks: { rId: string; href: string }[] = []
   const footnotes: WordParagraph[][] = []
   const styles = new Map<string, NamedStyle>()
-  /** The first is there also without a list. */
+  /** The first instance always exists, even without a numbered list. */
   const numbered: ListInstance[] = [{ numId: firstNumbered, format: 0, starts: null }]
   const takeRid = () => `rId${nextRid++}`
   return {
@@ -141,7 +141,7 @@ function createReferences() {
       return rId
     },
     nextDocPrId: (): number => nextPictureId++,
-    /** The same bytes are stored once. */
+    /** Stores identical images only once. */
     allocImageRid(bytes: Uint8Array): { rId: string; extension: string } {
       const sum = crc32(bytes)
       const alike = known.get(sum) ?? []
@@ -154,7 +154,7 @@ function createReferences() {
       known.set(sum, [...alike, entry])
       return entry
     },
-    /** Bullets share one instance; each list of numbers has its own and begins with its own number. */
+    /** Bullet lists share one instance. Each numbered list has its own, with its own start number. */
     listInstance({ numId, numFmt, marker, ilvl, start = 1 }: WordListInfo): number {
       if (numFmt === 'bullet') return marker === noBullet ? boxInstance : bulletInstance
       let instance = lists.get(numId)
@@ -178,7 +178,7 @@ function isSame(one: Uint8Array, other: Uint8Array): boolean {
   return one.length === other.length && one.every((byte, index) => byte === other[index])
 }
 
-/** By the first bytes: names and declared types are often wrong. */
+/** Detects the format by the first bytes, since names and declared types are often wrong. */
 function pictureFormat(bytes: Uint8Array): { extension: string; contentType: string } {
   const begins = (...signature: number[]) => signature.every((byte, index) => bytes[index] === byte)
   if (begins(0xff, 0xd8, 0xff)) return { extension: 'jpg', contentType: 'image/jpeg' }
@@ -191,13 +191,13 @@ function writeBlocks(references: References, blocks: readonly WordBlock[]): stri
   return blocks
     .map((block, index) => {
       if (block.type === 'paragraph') return writeParagraph(references, block)
-      // Two tables in a row would become one.
+      // Word merges adjacent tables.
       return (isTable(blocks[index - 1]) ? emptyParagraph : '') + writeTable(references, block)
     })
     .join('')
 }
 
-/** `start` stands before the text. */
+/** `start`: XML to insert before the text. */
 function writeParagraph(references: References, paragraph: WordParagraph, start = ''): string {
   const { list, shading, spacing = {}, indent = {}, alignment, defaultRun, isRule } = paragraph
   const { before, after, line, lineRule = 'auto' } = spacing
@@ -225,7 +225,7 @@ function writeParagraph(references: References, paragraph: WordParagraph, start 
   return wrap('p', content) || emptyParagraph
 }
 
-/** An element without content, and without attributes that have no value. Empty when no attribute has one. */
+/** Returns an empty element with all defined attributes, or '' if there are none. */
 function element(name: string, attributes: Record<string, string | number | undefined>): string {
   const written = Object.entries(attributes).flatMap(([attribute, value]) =>
     value === undefined ? [] : ` w:${attribute}="${typeof value === 'number' ? value : escapeAttribute(value)}"`,
@@ -238,7 +238,7 @@ function shade(color: string | undefined): string {
   return fill ? element('shd', { val: 'clear', color: 'auto', fill }) : ''
 }
 
-/** Six digits in capitals; nothing for what Word has no colour for. */
+/** Returns six uppercase digits, or undefined for invalid colours. */
 const colorOf = (color: string | undefined) => /^#?([0-9a-f]{6})$/i.exec(color?.trim() ?? '')?.[1]?.toUpperCase()
 
 const inTwips = (points: number | undefined) => (points === undefined ? undefined : twips(points))
@@ -272,7 +272,7 @@ function writeInlines(references: References, items: readonly WordInline[]): str
   const isFootnote = (item: WordInline | undefined) => item?.type === 'run' && item.footnote
   return items
     .map((item, index) => {
-      // Footnotes 1 and 2 would read 12.
+      // Without a comma, adjacent footnotes 1 and 2 would read as 12.
       const comma = isFootnote(item) && isFootnote(items[index - 1]) ? footnoteComma : ''
       if (item.type === 'run') return comma + writeRun(references, item)
       return item.type === 'image' ? writePicture(references, item) : writeHyperlink(references, item)
@@ -314,7 +314,7 @@ function writeFootnote(references: References, paragraphs: readonly WordParagrap
 
 const numberLook = (props?: WordRunProps) => writeRunProps(props, footnoteStyles.number)
 
-/** A footnote's first number is the footnote itself, all others repeat that. */
+/** The first reference creates the footnote; later ones are cross-references to its number. */
 function writeFootnoteNumber({ footnotes }: References, { props, footnote = [] }: WordRun): string {
   const known = footnotes.indexOf(footnote)
   const id = known < 0 ? footnotes.push(footnote) : known + 1
@@ -337,10 +337,10 @@ function writeRun(references: References, run: WordRun): string {
   return `<w:r>${writeRunProps(props)}${pieces.join('') || '<w:t/>'}</w:r>`
 }
 
-/** Goes as it was written. */
+/** URLs that need no escaping. */
 const plainAddress = /^[\w\-.~:/?#[\]@!$&'()*+,;=%]+$/
 
-/** Word refuses files with addresses that are none: such a link stays as text. */
+/** Writes invalid URLs as plain text, since Word refuses to open files that contain them. */
 function writeHyperlink(references: References, { href, runs }: WordHyperlink): string {
   const text = writeInlines(references, runs)
   if (!URL.canParse(href)) return text
@@ -358,7 +358,7 @@ function writePicture(
   const id = references.nextDocPrId()
   const [width, height] = [emu(widthPt), emu(heightPt)]
   const size = `cx="${width}" cy="${height}"`
-  // Whoever makes a note of the document sees by this whether somebody has changed its size since.
+  // The size in the name lets an import detect whether the image was resized in Word.
   const unsized = isUnsized ? ` ${width}x${height}` : ''
   const names = `id="${id}" name="Picture ${id}${unsized}" descr="${escapeAttribute(alt)}"`
   const { wp, a, pic, r } = namespaces
@@ -379,7 +379,7 @@ function writePicture(
 
 const emu = (points: number) => Math.round(points * 12_700)
 
-/** The content of a data address; null for any other. */
+/** Returns the content of a data URL, or null for other URLs. */
 function resolveImageBytes(src: string): Uint8Array | null {
   const [head = '', isBase64] = /^data:[^,]*?(;base64)?,/i.exec(src) ?? []
   if (!head) return null
@@ -388,7 +388,7 @@ function resolveImageBytes(src: string): Uint8Array | null {
     if (!isBase64) return new TextEncoder().encode(decodeURIComponent(data))
     return Uint8Array.from(atob(data), (character) => character.charCodeAt(0))
   } catch {
-    return null // not what it says it is
+    return null // invalid data
   }
 }
 
@@ -404,7 +404,7 @@ function writeTable(
 ): string {
   if (rows.length === 0) return ''
   const borders = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV'].map((side) => line(side, '999999'))
-  /** By the grid's column: how many more rows a cell from above covers, and how wide it is. */
+  /** For each column covered by a cell above: the number of remaining rows, and the cell's width in columns. */
   const covered = new Map<number, { rows: number; span: number }>()
   const written = rows.map(({ cells, isHead, height }) => {
     const parts: string[] = []
@@ -433,7 +433,7 @@ function writeTable(
     for (const [at, { rowSpan, gridSpan }] of begun) {
       if (rowSpan > 1) covered.set(at, { rows: rowSpan - 1, span: gridSpan })
     }
-    // A row without any cell is no row for Word.
+    // Word requires at least one cell in each row.
     const settings = [
       isHead && '<w:cantSplit/>',
       height && element('trHeight', { val: twips(height), hRule: 'atLeast' }),

@@ -1,4 +1,4 @@
-/* Looks into the parts of a Word file: names without their prefix, direct children only. */
+/* Helpers for reading XML parts of Word files. Element names have no prefix; only direct children are searched. */
 
 export function childrenOf(element: Element | undefined, name: string): Element[] {
   return element ? [...element.children].filter(({ localName }) => localName === name) : []
@@ -13,7 +13,7 @@ export function attributeOf(element: Element | undefined, name: string): string 
   return element?.getAttribute(`w:${name}`) ?? element?.getAttribute(name) ?? undefined
 }
 
-/** The value of a child that holds nothing else. */
+/** Returns the `val` attribute of a child element. */
 export const valOf = (element: Element | undefined, name: string) => attributeOf(childOf(element, name), 'val')
 
 export function numberFrom(text: string | undefined): number | undefined {
@@ -26,7 +26,7 @@ export function integerFrom(text: string | undefined): number | undefined {
   return Number.isInteger(value) ? value : undefined
 }
 
-/** The record without what isn't set; undefined when nothing is. */
+/** Removes undefined properties. Returns undefined if none are left. */
 export function omitUndefined<T extends object>(record: T): T | undefined {
   const entries = Object.entries(record).filter(([, value]) => value !== undefined)
   return entries.length > 0 ? (Object.fromEntries(entries) as T) : undefined

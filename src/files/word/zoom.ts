@@ -6,7 +6,7 @@ const zoomSteps = [0.5, 0.75, 1, 1.25, 1.5, 2, 2.5, 3] as const
 export const minZoom = 0.5
 export const maxZoom = 3
 
-/** One for every Word document on this device. */
+/** The zoom is stored on this device and applies to all Word documents. */
 export function loadZoom(): number {
   const stored = Number.parseFloat(readLocalStorage(storageKey) ?? '')
   return Number.isFinite(stored) ? clamp(stored, minZoom, maxZoom) : 1
