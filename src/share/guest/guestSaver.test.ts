@@ -128,6 +128,6 @@ it.each([2, new TypeError('no network')])('ignores responses after it has ended:
   type('abc')
   await sent[0]?.answer(answer)
   await vi.advanceTimersByTimeAsync(60_000)
-  const told = [host.keep, host.onSaved, host.onFailed].map(({ mock }) => mock.calls.length)
-  expect([sent.length, told]).toEqual([1, [0, 0, 0]])
+  const calls = [host.keep, host.onSaved, host.onFailed].map(({ mock }) => mock.calls.length)
+  expect([sent.length, calls]).toEqual([1, [0, 0, 0]])
 })
