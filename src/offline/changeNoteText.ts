@@ -14,9 +14,9 @@ const maxAttempts = 4
 const typingDelay = 700
 
 /**
-* Changes a note's text from code, even while the note is open with unsaved text or edited on another device. `change`
-* gets the server's current text on every attempt, and returns null if there is nothing to change.
-*/
+ * Changes a note's text from code, even while the note is open with unsaved text or edited on another device. `change`
+ * gets the server's current text on every attempt, and returns null if there is nothing to change.
+ */
 export async function changeNoteText(noteId: string, change: (note: Note) => Change | null): Promise<void> {
   for (let attempt = 1; ; attempt += 1) {
     const shown = await openNotes.settle(noteId)

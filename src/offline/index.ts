@@ -35,10 +35,10 @@ import {
 } from './sync/syncEngine'
 
 /*
-* Entry point of the offline folder.
-*
-* When a pane opens a note for editing:
-*   1. `takeOverQueuedText(id)`: unsent text. Show it, based on its `baseVersion`, without asking.
+ * Entry point of the offline folder.
+ *
+ * When a pane opens a note for editing:
+ *   1. `takeOverQueuedText(id)`: unsent text. Show it, based on its `baseVersion`, without asking.
  *   2. else `loadDraft(id)` and `shouldOfferRestore(draft, …server copy)`: ask once. Restore: `takeOverDraft(draft)`,
  *      then save its text on `draft.baseVersion`. Discard: `discardDraft(draft)`.
  * Drafts of other open windows, confirmed ones and those of an open conflict are never offered.

@@ -7,8 +7,8 @@ import type { RichTextDocument } from '@/content/formats'
 import { closeAllPages, openPage, signIn, TestServer } from './testBench'
 
 /*
-* This device and another one edit the same rich-text note. Texts are written as paragraphs with their ids: 'a:one b:two'.
-*/
+ * This device and another one edit the same rich-text note. Texts are written as paragraphs with their ids: 'a:one b:two'.
+ */
 
 let server: TestServer
 
@@ -161,7 +161,6 @@ it.each([
     'a:one b:two x:new,wordsthree!',
   ],
 ])(
-  
   'does not duplicate a new line after a lost response when its author %s',
   async (_, next, others, joined) => {
     const { type, page } = await open()
@@ -255,7 +254,6 @@ it.each([
 })
 
 it.each(['a save', 'the queue', 'the queue of the next page'])(
-  
   'if both changed one block, %s saves the whole text in a copy, then merges the other changes into the note',
   async (way) => {
     const { type, page } = await open()
@@ -340,7 +338,6 @@ it.each(
 })
 
 it.each([false, true])(
-  
   'keeps a word bold that others have formatted while its author keeps typing (response lost: %s)',
   async (isLost) => {
     const { type, page } = await open()
@@ -382,7 +379,6 @@ it('does the same if cut and paste are saved separately, in either order', async
 })
 
 it.each(['the queue', 'the next save'])(
-  
   'turns unsent text into one copy if the note was locked before %s sends it',
   async (way) => {
     const { type, page } = await open()
@@ -550,7 +546,6 @@ it.each([
   ['a note', rich('a:one b:two c:three'), 'a:one! b:two c:three', 'a:one b:two c:THREE', 'a:one! b:two c:THREE'],
   ['an empty note', '', 'a:one', 'b:two', 'a:one b:two'],
 ])(
-  
   'merges text that was being typed in %s when a newer text arrived and the page was reloaded',
   async (_, content, own, others, joined) => {
     server.add({ id: 'n1', content, contentFormat: 'tiptap-json' })

@@ -108,7 +108,7 @@ describe('one user', () => {
         await page.type(note, 'T1')
       },
     ],
-  ])('is never in conflict with themselves: %s', async (_case, happen) => {
+  ])('never causes a conflict with their own text: %s', async (_case, happen) => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     await happen(page)

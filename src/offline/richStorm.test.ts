@@ -5,9 +5,9 @@ import type { RichTextDocument, RichTextNode } from '@/content/formats'
 import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer } from './testBench'
 
 /*
- * Several windows write in one rich-text note, each in a paragraph of its own, while the line, the browser and other
- * devices do what they like. Whoever opens the note finds what this device's closed windows have written there. Once all is
- * quiet, every word stands in the note once, in its writer's order, and no copy lies beside it.
+ * Randomized test: several windows write in one rich-text note, each in its own paragraph, while connections fail, browsers
+ * crash and other devices edit. An opened note must show the text of this device's closed windows. In the end, the note must
+ * contain every word once, in the order in which it was typed, and there must be no conflict copy.
  */
 
 const names = ['a', 'b', 'c', 'device']
@@ -23,7 +23,7 @@ const read = (text: string) => JSON.parse(text) as RichTextDocument
 
 const writerOf = ({ attrs }: RichTextNode) => String(attrs?.blockId).split('-')[0]
 
-/** At the end of the writer's own part. Some words begin a paragraph. */
+/** Types at the end of the window's own part. Some words begin a new paragraph. */
 function withWord(document: RichTextDocument, name: string, word: string): RichTextDocument {
   const content = [...(document.content ?? [])]
   const at = content.findLastIndex((block) => writerOf(block) === name)
@@ -38,7 +38,7 @@ function textOf({ content = [] }: RichTextDocument, name: string): string {
   return own.map(({ content }) => content?.[0]?.text).join(' ')
 }
 
-/** The newest page, with what the pane asks beside the door. */
+/** The newest page, with the modules that the pane uses directly. */
 async function openWindow() {
   const page = await openPage()
   const { ancestryOf } = await import('./mergeBase/ancestry')
@@ -48,7 +48,7 @@ async function openWindow() {
   return { ...page, ancestryOf, rebaseOrMerge, addUnsentToAncestry, hasUnsentTextOfOthers, hasOrphanedDrafts }
 }
 
-/** A window with the note on screen, as pane and editor keep it. */
+/** A window that shows the note, with the state of pane and editor. */
 class Writer {
   private note!: Note
   private typed!: RichTextDocument
@@ -79,7 +79,7 @@ class Writer {
     }
   }
 
-  /** With text that waits for the server, beside what others have written since. */
+  /** Merges unsent text with what others have written since. */
   private async goOn(waiting: Partial<Note>, version: number, note: Note): Promise<void> {
     const { page } = this
     const { title, content, contentText } = waiting
@@ -116,7 +116,7 @@ class Writer {
     })
   }
 
-  /** The server has told of a newer version. */
+  /** The server has announced a newer version. */
   async refresh(): Promise<void> {
     const note = await this.page.api.getNote('n1')
     if (this.isConfirmed && this.typed && note.version > this.note.version) {
@@ -144,7 +144,7 @@ async function storm(seed: number, steps: number) {
   let writers: Writer[] = []
   const open = async (name: string) => {
     const writer = new Writer(await openWindow(), name)
-    // Nobody types in the very moment in which a page sends what earlier ones have left.
+    // No typing while a page sends the text of closed ones.
     await writer.page.syncNow()
     for (let tries = 0; tries < 30 && !server.isDown && writer.page.hasOrphanedDrafts(); tries += 1)
       await new Promise((resolve) => setTimeout(resolve, 20))
@@ -198,7 +198,7 @@ async function storm(seed: number, steps: number) {
         if (writers.length < 3) writers.push(await open(names[writers.length]!))
       },
       'browser crashes': async () => {
-        // What was typed in its very last moment may end as a copy.
+        // Text typed right before the crash may become a copy.
         await Promise.all(writers.map((writer) => writer.close()))
         server.crashBrowser()
         writers = []
@@ -239,7 +239,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-it.each(stormSeeds(5))('storm %i over a rich-text note keeps every word in its place, once', async (seed) => {
+it.each(stormSeeds(5))('storm %i in a rich-text note keeps every word once, in its place', async (seed) => {
   for (const method of ['warn', 'error', 'info'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('indexedDB', new IDBFactory())
   signIn('u1')
@@ -249,7 +249,7 @@ it.each(stormSeeds(5))('storm %i over a rich-text note keeps every word in its p
   expect(log).not.toContain('MISSES')
 })
 
-it.each([1, 2, 3])('after %i crashes offline, no window leaves its words to one that lacks them', async (times) => {
+it.each([1, 2, 3])('keeps the text of all windows after %i crashes offline', async (times) => {
   for (const method of ['warn', 'error', 'info'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('indexedDB', new IDBFactory())
   signIn('u1')

@@ -13,12 +13,12 @@ import type { Ancestry, MergedText, NotePayload } from './mergeBase/ancestryReco
 import type { OfflineQueueItem } from './queue/items'
 import { checkDraftDelivered, decideEnqueue, decideRebase } from './rules'
 
-/** A text that began with the first of these, and passed through the others. */
+/** The ancestry of a text that is based on the first of these, with the others as earlier versions. */
 function grownFrom(base: { title?: string; content?: string }, ...passed: NotePayload[]): Ancestry {
   return extendAncestry({ base: mergeBaseOf({ title: 'Name', content: '', ...base }), passed: [] }, ...passed)
 }
 
-describe('a text joins the queue', () => {
+describe('adding a text to the queue', () => {
   type Write = Partial<OfflineQueueItem>
   const write = (body: NotePayload, more: Write = {}) =>
     ({ type: 'updateNote', noteId: 'n1', page: 'A', body, ...more }) as OfflineQueueItem
@@ -40,7 +40,7 @@ describe('a text joins the queue', () => {
     expect(decideEnqueue(queue, write({ content: 'b', version: 2 }, next)).rule).toBe(rule)
   })
 
-  it('two names wait side by side, unless one was typed on the other', () => {
+  it('queues two titles separately, unless one is based on the other', () => {
     const queue = [write({ title: 'One' })]
     expect(decideEnqueue(queue, write({ title: 'Two' })).rule).toBe('added')
     const ancestry = grownFrom({}, { title: 'One' })
@@ -48,7 +48,7 @@ describe('a text joins the queue', () => {
   })
 })
 
-describe('a text meets a newer one', () => {
+describe('rebasing a text on a newer one', () => {
   const server = { id: 'n1', title: 'Name', content: 'theirs', contentFormat: 'markdown', version: 5 } as Note
   const joined = (content: string, isDelivered = false): MergedText => ({ content, contentText: content, isDelivered })
   const alone = { isUnattended: true }
@@ -94,14 +94,14 @@ describe('a text meets a newer one', () => {
     expect([met.decisions.map(([, rule]) => rule), met.kind]).toEqual([rules, kind])
   })
 
-  it('a new name brings no older format to a text of others', () => {
+  it('does not change the format of others’ text when only the title is new', () => {
     const named: NotePayload = { title: 'New name', contentFormat: 'tiptap-json' }
     const met = decideRebase(named, grownFrom({}), server, alone)
     expect(met).toMatchObject({ kind: 'send', payload: { title: 'New name', version: 5 } })
     expect(met).not.toHaveProperty('payload.contentFormat')
   })
 
-  it('a name goes on from its own words, whatever this device has of the note', () => {
+  it('merges a title on its own merge base, whatever the local copy has', () => {
     const typed = { ancestry: grownFrom({ title: 'Old colleague' }), baseVersion: 2 }
     expect(mergeNoteTitleUnlessOlder({ id: 'n1', title: 'Old', version: 1 }, 'Old colleague mine', typed)).toBe(
       'Old colleague mine',
@@ -128,7 +128,7 @@ describe('a text meets a newer one', () => {
       'Plan for Anna',
       'Plan for Anna for Bert',
     ],
-  ])('words that a name has taken in from another window stand where that one has brought them, once: %s', (...row) => {
+  ])('does not duplicate title words that another window sends itself: %s', (...row) => {
     const [, title, takenIn, own, others, joined] = row
     expect(mergeNoteTitle({ id: 'n1', title: others }, own, { ...grownFrom({ title }), takenIn })).toBe(joined)
   })
@@ -142,19 +142,19 @@ describe('a text meets a newer one', () => {
       'Plan Anna one Bert',
     ],
     ['been gone on with here', ['five Ann'], 'Plan five Anna', 'Plan one five Ann six', 'Plan one five Anna six'],
-  ])('the same where they have %s', (_, takenIn, own, others, joined) => {
+  ])('does not duplicate title words of another window that have %s', (_, takenIn, own, others, joined) => {
     const ancestry = { ...grownFrom({ title: 'Plan' }, { title: `Plan ${takenIn.at(-1)}` }), takenIn }
     expect(mergeNoteTitle({ id: 'n1', title: others }, own, ancestry)).toBe(joined)
   })
 
-  it('what was typed after a text is none of its past, though its save comes late', () => {
+  it('does not treat later text as an ancestor of a text that is saved late', () => {
     for (const content of ['a', 'ab']) rememberOwnText('n1', 1, { content })
     rememberSentText('n1', 1, { content: 'a' })
     expect(ancestryOfText('n1', 1, { content: 'a' })?.passed).toHaveLength(1)
   })
 })
 
-describe('the server has got a text', () => {
+describe('confirming drafts after a save', () => {
   const text = { title: 'Name', content: 'ab' }
   it.each<[string, string | null, { title?: string; content?: string; ancestry?: Ancestry }, Ancestry | undefined]>([
     ['that is the draft', 'same', {}, undefined],

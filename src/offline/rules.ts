@@ -6,72 +6,73 @@ import { contentFingerprint } from './mergeBase/snapshots'
 import { isVersionConflictItem, type OfflineQueueItem } from './queue/items'
 
 /*
- * Has this text arrived? Each text carries fingerprints of those that it grew from, and these rules read them. They stand in
- * the order in which a text meets them on its way from the keys to the server, and the first that fits decides.
+ * The rules that decide whether a text has reached the server, and what happens to it. They use the fingerprints of earlier
+ * texts that every text carries. They are listed in the order in which they apply, from typing to the server; the first
+ * match decides.
  *
- * A note's trace (`trace.ts`), which people save with the diagnostics, has one line for each decision: when, in which window,
- * by which rule, and what it looked at. Of each text it tells the version that it was written on, and a fingerprint, its length
- * and a mark, by which it is known again further up and down. `0:811c9dc5` is the empty text.
- * - `own` is the text that is decided about, `asked` the same as its window has it, `server` what the server has, `queued` what
- *   waits already, `joined` the words of both writers.
- * - `base` is what the server had when `own` was begun (`mergeBase/ancestry.ts`, `mergeBase/mergeBases.ts`); without one, nobody knows.
- *   It moves on with each save that is confirmed and each text that is shown. By a wrong one, words seem new that aren't.
- * - `why` is what kept a text from the server: a status, or the lack of one. `newNote`: its note waits, too. `nameAlone`: others
- *   have changed the text, and the queue brings the name.
+ * A note's trace (`trace.ts`), which users can save with the diagnostics, has one line for each decision: time, window, rule
+ * and the texts involved. A text is shown as the version that it is based on and its fingerprint (length and hash), by which
+ * it can be found in other lines. `0:811c9dc5` is the empty text.
+ * - `own` is the text to decide about, `asked` the same text as its window has it, `server` the server's text, `queued` the
+ *   text that is already queued, `joined` the merged text.
+ * - `base` is the server's text when `own` was begun (`mergeBase/ancestry.ts`, `mergeBase/mergeBases.ts`); it is missing if
+ *   unknown. It changes with every confirmed save and every text shown. With a wrong base, old text is treated as new.
+ * - `why` is the reason why a text wasn't saved: a status, or no response. `newNote`: its note isn't created yet.
+ *   `nameAlone`: others have changed the text, so the queue sends only the title.
  *
- * Words are missing: look for the last line that has them. Words stand there twice: look for the first text that is too long. Was
- * it joined over a `base` older than what `own` had grown from? A copy is needless: its own steps begin with `copy.made`, which
- * names the note by `of`, and there `meet.clashes` or `queue.refused` tells the reason.
+ * If text is missing, find the last line that has it. If text is duplicated, find the first text that is too long, and check
+ * whether it was merged over a `base` older than that of `own`. If a copy is unnecessary, its own trace begins with
+ * `copy.made`, where `of` is the original note; `meet.clashes` or `queue.refused` in that note's trace gives the reason.
  */
 
-/** All that is decided on the way, and where. */
+/** All rules, by the module that applies them. */
 export type Rule =
-  /** The server has made it. Without its answer, `queue.creates` follows instead, under the same id. */
+  /** The server has created the note. If the response is lost, `queue.creates` follows with the same id. */
   | 'note.made'
   // ---- the pane: `src/pane/controller/` ----
   | 'pane.typed'
   | 'pane.named'
-  /** The note has got another format, and the words that wait here move into the new text. */
+  /** The note was converted to another format, and unsent text is moved into the new text. */
   | 'pane.takesAlong'
   | 'pane.showsServer'
-  /** The server has a newer text, but something here is still on its way. */
+  /** The server has a newer text, but there are unsent changes here. */
   | 'pane.keepsOwn'
   // ---- long notes, of which only changed blocks are sent: `src/editor/noteSaver.ts` ----
   | 'blocks.sent'
   | 'blocks.confirmed'
-  /** The server's text is not the writer's yet: the rest follows. */
+  /** The server doesn't have all of the user's text yet: the rest follows. */
   | 'blocks.incomplete'
-  /** The whole text goes instead. */
+  /** The complete text is sent instead. */
   | 'blocks.refused'
   // ---- one save: `saveChain/safety.ts` ----
   | 'save.sent'
-  /** With what others have changed meanwhile. */
+  /** The text was merged with others' changes first. */
   | 'save.sentJoined'
   | 'save.confirmed'
-  /** By 409, the server has a newer version: the next lines tell what becomes of both. */
+  /** With status 409, the server has a newer version: the next lines show how both are merged. */
   | 'save.refused'
-  /** The server lacks words of other windows that this text grew from, though it says the same version. */
+  /** The server has the same version, but lacks text of other windows that this text is based on. */
   | 'save.aheadOfServer'
-  /** Left to the queue, whose line before this one tells why. */
+  /** The queue sends the text later. Its line before this one gives the reason. */
   | 'save.waits'
-  /** The queue has newer words, which hold these. */
+  /** The queue has newer text that includes this one. */
   | 'save.overtaken'
   // ---- the server has a newer version: `mergeBase/rebase.ts` ----
   | `meet.${MeetingRule}`
   // ---- a text joins the queue: `queue/coalesce.ts` ----
   | `queue.${QueueRule}`
   | 'queue.creates'
-  /** The note goes for good, and with it what waits of it. */
+  /** The note is permanently deleted, with all of its queued changes. */
   | 'queue.deletes'
   // ---- and leaves it: `queue/replay.ts` ----
-  /** By POST, a note is made, blank if it has been written in since: its text follows by PUT. */
+  /** POST creates the note, blank if it was edited since: its text follows with PUT. */
   | 'queue.sent'
   | 'queue.delivered'
-  /** Newer words have come to it meanwhile, and wait on. */
+  /** Newer text was merged in during the request, and stays queued. */
   | 'queue.typedOn'
-  /** The session or the moment is refused, or notes are switched off there: the text stays as it is. */
+  /** The session has expired, the failure is temporary, or notes are disabled there: the text stays queued. */
   | 'queue.postponed'
-  /** No answer, a broken server, or a web page in its place. The text goes again. */
+  /** No response, a server error, or a web page instead of a response. The text is sent again. */
   | 'queue.unanswered'
   /**
    * What was asked by this `request`: by GET, it was the server's text. By 409, the server has a newer text, or the note. Text
@@ -79,37 +80,37 @@ export type Rule =
    * `code`: an answer without one comes from something in between.
    */
   | 'queue.refused'
-  /** The note has another format: whoever writes in it brings the words along. */
+  /** The note was converted: the pane that shows it moves the text into the new format. */
   | 'queue.leftToPane'
-  /** As a conflict, which ends in a copy. */
+  /** Marked as a conflict, which becomes a copy. */
   | 'queue.filed'
   // ---- drafts: `drafts/` ----
-  /** The server has a text that has grown from this one. */
+  /** The server has a later version of this text. */
   | 'draft.outgrown'
-  /** It was written before a save left that has arrived. */
+  /** It was written before a confirmed save was sent. */
   | 'draft.typedBefore'
   | 'draft.takenOver'
   | 'draft.dropped'
   | 'draft.discarded'
-  /** Its writer is asked. */
+  /** The user is asked whether to restore it. */
   | 'draft.offered'
-  /** Its window is gone: it joins the queue. */
+  /** Its window is closed: the draft is added to the queue. */
   | 'draft.queued'
   // ---- a note is opened while words wait: `drafts/unsent.ts`, `reading/notesWithUnsentText.ts` ----
   | 'open.onQueued'
   | 'open.withWaiting'
-  /** These words clash with others that wait, and are not shown. */
+  /** This text conflicts with other unsent text, and isn't shown. */
   | 'open.withoutClashing'
-  /** With the words that wait in the note's document. */
+  /** Includes unsent text of the note's shared document. */
   | 'open.withDocument'
-  /** The server has a newer text, but something here has yet to get there. */
+  /** The server has a newer text, but there are unsent changes here. */
   | 'open.keepsOwn'
   /** Other windows have opened, closed or sent something since the note was read. */
   | 'open.again'
   // ---- conflicts, and the copies that they end in: `conflicts/` ----
-  /** Without `server`, the note is gone, or closed to its writer. */
+  /** Without `server`, the note was deleted or the user has lost access. */
   | 'conflict.filed'
-  /** Typed on in a text that is in conflict. */
+  /** The user kept typing in a text that is in conflict. */
   | 'conflict.held'
   | 'conflict.outgrown'
   | 'conflict.same'
@@ -122,9 +123,9 @@ export type Rule =
   | 'document.joined'
   | 'document.inStep'
   | 'document.bringsWords'
-  /** The server has stored what was typed here. */
+  /** The server has stored the changes made here. */
   | 'document.confirmed'
-  /** The note's row has this text now: what is written in the document reaches it at pauses. */
+  /** The server has copied the document's text to the note, which it does when typing pauses. */
   | 'document.newVersion'
   | 'document.exchanged'
   | `document.left.${string}`
@@ -133,18 +134,18 @@ export type Rule =
 // ---- a text joins the queue (`queue/coalesce.ts`) ----
 
 type QueueRule =
-  /** The note itself is still to be made: it is made with this text. */
+  /** The note isn't created yet: the text is added to the create request. */
   | 'joinsCreate'
-  /** Its page has an older text there that is in conflict, and goes on from it. */
+  /** It continues an older text of its page that is in conflict. */
   | 'heldInConflict'
-  /** It was written before the one that waits, on an older state of the note: what others have changed since is in the newer one. */
+  /** It was written before the queued text, on an older version: others' later changes are in the queued one. */
   | 'goesFirst'
-  /** It goes on from the one that waits, and takes its place. */
+  /** It continues the queued text, and replaces it. */
   | 'merged'
-  /** It doesn't, and stands beside it. */
+  /** It doesn't continue any queued text, and is queued separately. */
   | 'added'
 
-/** `host`: the write in question that waits already. */
+/** Decides how a write is added to the queue. `host`: the queued write that the rule refers to. */
 export function decideEnqueue(
   queue: readonly OfflineQueueItem[],
   item: OfflineQueueItem,
@@ -162,14 +163,14 @@ export function decideEnqueue(
   return { rule: host && (!hasText || continues(host, item)) ? 'merged' : 'added', host }
 }
 
-/** An update of the same note by the same page. */
+/** Whether the first item is an update of the same note by the same page. */
 export const isOfSamePage = ({ noteId, type, page }: OfflineQueueItem, item: OfflineQueueItem) =>
   noteId === item.noteId && type === 'updateNote' && page === item.page
 
 export const versionOf = (body: OfflineQueueItem['body']) =>
   typeof body?.version === 'number' ? body.version : undefined
 
-/** Whether the new text was written on top of the queued one. Not when the note was read afresh in between. */
+/** Whether the new text is based on the queued one. False if the note was read again in between. */
 export function continues(host: OfflineQueueItem, item: Pick<OfflineQueueItem, 'body' | 'ancestry'>): boolean {
   const { content, title } = host.body ?? {}
   if (typeof content !== 'string') {
@@ -186,7 +187,7 @@ export function continues(host: OfflineQueueItem, item: Pick<OfflineQueueItem, '
   )
 }
 
-/** Whether the new text was written before the queued one, on an older state of the note. */
+/** Whether the new text was written before the queued one, on an older version of the note. */
 function isBehind(host: OfflineQueueItem, { body, ancestry }: OfflineQueueItem): boolean {
   const [queued, content] = [host.body?.content, body?.content]
   if (typeof queued !== 'string' || typeof content !== 'string' || queued === content) return false
@@ -196,36 +197,36 @@ function isBehind(host: OfflineQueueItem, { body, ancestry }: OfflineQueueItem):
   )
 }
 
-/** The writer has gone on from the server's copy; the conflicted text is left as it is. */
+/** Whether a text on this version continues the server's text, and no longer the one in conflict. */
 export function isPastConflict(version: number | undefined, conflict: { serverVersion?: number }): boolean {
   return version !== undefined && conflict.serverVersion !== undefined && version >= conflict.serverVersion
 }
 
 // ---- a text meets a newer one on the server (`mergeBase/rebase.ts`) ----
 
-/** Asked for the title, then for the text. */
+/** Decided for the title, then for the text. */
 type MeetingRule =
-  /** The server's text is one that this one has passed through: it was this writer's own, and the newer one takes its place. */
+  /** The server has an earlier version of this text, which is replaced. */
   | 'goesOn'
-  /** It says what it began with, but words that stood there in between may have arrived: they are taken back. */
+  /** The text equals its base, but the server may have received a version in between, which is undone. */
   | 'takenBack'
-  /** It says what it began with: only others have changed something, and theirs stays. */
+  /** The text equals its base: only others have changed something, and their text is kept. */
   | 'untouched'
-  /** Both have changed it, and both changes count. */
+  /** Both have changed it, and the changes are merged. */
   | 'joined'
-  /** All that was changed here is there already. */
+  /** The server already has all changes made here. */
   | 'arrived'
-  /** Both have put something in the same place, or nobody knows what this text grew from. It becomes a copy. */
+  /** Both have changed the same place, or the merge base is unknown. The text becomes a copy. */
   | 'clashes'
-  /** The same of a title. */
+  /** The merge base of a title is unknown. */
   | 'unknown'
 
 export type Rebased<T> =
-  /** `isJoined`: with the changes of others, which its writer's editor lacks. */
+  /** `isJoined`: includes changes of others that the user's editor doesn't have yet. */
   { kind: 'send'; payload: T; isJoined: boolean } | { kind: 'delivered' } | { kind: 'conflict' }
 
 export interface RebaseOptions {
-  /** No editor still shows the older text. */
+  /** No open editor still shows the older text. */
   isUnattended: boolean
   join?: MergeFunction
 }
@@ -233,7 +234,7 @@ export interface RebaseOptions {
 type Decision = [field: 'title' | 'content', rule: MeetingRule]
 export type Decided<T> = Rebased<T> & { decisions: Decision[] }
 
-/** `join` is given once what this text grew from is at hand: without it, nothing that both have changed fits. */
+/** `join` is set once the merge base is loaded. Without it, changes by both sides are a conflict. */
 export function decideRebase<T extends object>(
   payload: T,
   ancestry: Ancestry | undefined,
@@ -246,7 +247,7 @@ export function decideRebase<T extends object>(
   let changes = false
   let isJoined = false
   const isConverted = isOtherFormat(payload, server)
-  /** A note may be given back an older format, with the text it had then: the newer one is no successor to that. */
+  /** A note may be restored to an older format and text, which must not count as an earlier version of this one. */
   const isOwnPast = (field: 'title' | 'content') =>
     descendsFrom(ancestry, field, server[field]) && !(isConverted && field === 'content')
   for (const field of ['title', 'content'] as const) {
@@ -256,7 +257,7 @@ export function decideRebase<T extends object>(
       decide(field, 'goesOn')
       changes = true
     } else if (contentFingerprint(mine) === ancestry?.base?.[field] && (field === 'title' || isUnattended)) {
-      // A word of it that had arrived unanswered is to go again.
+      // Undo text that the server received although its response was lost.
       const joined = field === 'content' && !isConverted ? join?.(next, server) : null
       if (joined && !joined.isDelivered) {
         decide(field, 'takenBack')
@@ -273,7 +274,7 @@ export function decideRebase<T extends object>(
       const title = mergeNoteTitle(server, mine, ancestry)
       decide(field, title === null ? 'unknown' : 'joined')
       if (title === null && typeof next.content === 'string') return { kind: 'conflict', decisions }
-      // For a title alone, nobody needs a second note.
+      // A title alone never causes a copy.
       next.title = title ?? mergeTexts('', mine, server.title)
       if (next.title !== mine) isJoined = true
       if (next.title !== server.title) changes = true
@@ -289,7 +290,7 @@ export function decideRebase<T extends object>(
     }
   }
   if (next.contentFormat && next.contentFormat !== (server.contentFormat ?? 'tiptap-json')) {
-    // On a text that somebody else wrote, the format would be a wrong label.
+    // The format doesn't apply to a text that someone else wrote.
     if (typeof next.content === 'string' || isOwnPast('content')) changes = true
     else delete next.contentFormat
   }
@@ -298,7 +299,7 @@ export function decideRebase<T extends object>(
   return { kind: 'send', payload: { ...next, version: server.version }, isJoined, decisions }
 }
 
-/** The text says again what it began with, and words that stood there in between may have arrived. */
+/** Whether the text equals its base again, while the server may have received a version in between. */
 export function hasTakenBack({ content }: NotePayload, ancestry: Ancestry | undefined): boolean {
   const mark = contentFingerprint(content)
   return (
@@ -306,36 +307,37 @@ export function hasTakenBack({ content }: NotePayload, ancestry: Ancestry | unde
   )
 }
 
-// ---- both changes count: whose words are these? ----
+// ---- merging: which changes are whose? ----
 
 /*
- * A join has rules of its own. Without them, words would stand there twice, or pass for words that others have removed:
+ * Merging has its own rules. Without them, text would be duplicated, or be treated as removed by others:
  * - `hasArrived` (`lib/threeWayMerge.ts`, `merging/mergeWithServerNote.ts`): a text was sent, and its answer got lost. Where all of it is there,
  *   the rest has been changed by others since.
- * - `withoutReturned` (`mergeWithServerNote.ts`): a paragraph was taken out and put back, and only the first of the two has arrived.
- * - `withKnownLines` (`mergeWithServerNote.ts`): after a conversion, or cut and put elsewhere, a line has another id, and says the same.
- * - `isTyped` (`threeWayMerge.ts`, `mergeWithServerNote.ts`): of two words that begin alike, one is half of the other only if this device has
- *   typed both.
- * - `takenIn` (`mergeBase/ancestry.ts`): a name was typed on that of another window, which brings its words itself.
- * - `withoutOlder` (`merging/mergeWithConvertedNote.ts`): pane and queue bring the same words into a note's new format, one of them as they
- *   were a moment earlier.
+ * - `withoutReturned` (`mergeWithServerNote.ts`): a paragraph was removed and restored, and the server has only the removal.
+ * - `withKnownLines` (`mergeWithServerNote.ts`): after a conversion, or cut and paste, a line has the same text but a new id.
+ * - `isTyped` (`threeWayMerge.ts`, `mergeWithServerNote.ts`): a word is the incomplete form of a longer one only if both were
+ *   typed on this device.
+ * - `takenIn` (`mergeBase/ancestry.ts`): a title is based on that of another window, which sends its own words itself.
+ * - `withoutOlder` (`merging/mergeWithConvertedNote.ts`): pane and queue both send the text to a converted note, one of them
+ *   in an older state.
  */
 
-// ---- a note takes no more words: where do they go? ----
+// ---- text for notes that can't be edited any more ----
 
 /*
- * What can't get into its note ends in a copy. Where a note is locked, thrown away, closed to its writer or gone, these decide;
- * without them, a locked note would change, or words stay where nobody is shown them:
- * - `hasUnsentTaskChanges` (`saveChain/safety.ts`): a lock holds against words that were typed before it came, not against those that
- *   somebody is typing on a good line.
- * - `unlessLocked` (`queue/replay.ts`, `conflicts/sendNonConflictingText.ts`): the same for what comes late, where only the server knows.
- * - `isNoteInaccessible` (`reading/serverNote.ts`): the note is gone, or the right to it. Where notes are switched off, words wait.
- * - `isAsked` (`drafts/orphanedDrafts.ts`): in such a note, nobody is asked what becomes of a draft.
- * - `isOpen` and `isShared` (`conflicts/copies.ts`): a copy may be closed, too, or have been taken elsewhere. The next one takes
- *   the words.
+ * Text that can't be saved in its note becomes a copy. These rules apply if the note is locked, trashed, inaccessible or
+ * deleted. Without them, locked notes would change, or text would end up where the user doesn't see it:
+ * - `hasUnsentTaskChanges` (`saveChain/safety.ts`): a lock refuses text that was queued before, but not text that is being
+ *   typed online.
+ * - `unlessLocked` (`queue/replay.ts`, `conflicts/sendNonConflictingText.ts`): the server checks the lock for late text.
+ * - `isNoteInaccessible` (`reading/serverNote.ts`): the note was deleted or access was lost. If notes are only disabled, the
+ *   text stays queued.
+ * - `isAsked` (`drafts/orphanedDrafts.ts`): for such a note, the user isn't asked about orphaned drafts.
+ * - `isOpen` and `isShared` (`conflicts/copies.ts`): a copy may also be inaccessible or have been moved. Then another one is
+ *   created.
  */
 
-// ---- the server has got a text: drafts that it makes needless (`drafts/drafts.ts`) ----
+// ---- drafts that a confirmed save makes obsolete (`drafts/drafts.ts`) ----
 
 interface Draft {
   title: string
@@ -344,12 +346,12 @@ interface Draft {
 }
 
 type DraftRule =
-  /** It is the very text. */
+  /** The draft has exactly the saved text. */
   | 'same'
-  /** The text has grown from it. */
+  /** The saved text is a later version of the draft. */
   | 'outgrown'
 
-/** null: the draft holds words that have yet to arrive. `ancestry`: of the text. */
+/** Returns null if the draft has text that the server doesn't have. `ancestry`: that of the saved text. */
 export function checkDraftDelivered(
   draft: Draft,
   text: { title?: string; content?: string },
@@ -357,18 +359,18 @@ export function checkDraftDelivered(
 ): DraftRule | null {
   const { title, content } = draft
   if (content === text.content && (text.title === undefined || title === text.title)) return 'same'
-  // The same text under a title that came later, and was still being typed when the browser died.
+  // The same text with a newer title, which was still being typed when the browser crashed.
   if (content === text.content && !descendsFrom(ancestry, 'title', title)) return null
   const isOlder = text.content !== undefined && descendsFrom(ancestry, 'content', content)
   return isOlder && (!hasGoneOnFrom(draft, text) || isTakenBack(draft, text, ancestry)) ? 'outgrown' : null
 }
 
-/** A save that failed late may have been queued after the draft, and is older all the same. */
+/** Whether the draft continues the text. A queued text may be older than the draft even if it was queued later. */
 export function hasGoneOnFrom({ content, ancestry }: Draft, text: { content?: string }): boolean {
   return text.content !== undefined && content !== text.content && descendsFrom(ancestry, 'content', text.content)
 }
 
-/** Both texts have grown from each other, since the later one says again what was there before: its past knows the draft. */
+/** Whether the later text has undone the draft. Each is then an ancestor of the other, so the order of texts decides. */
 function isTakenBack({ content, ancestry }: Draft, text: { content?: string }, later?: Ancestry): boolean {
   const [draft, now] = [content, text.content].map((written) => contentFingerprint(written))
   const isNow = (mark: TextFingerprints) => mark.content === now
@@ -376,7 +378,7 @@ function isTakenBack({ content, ancestry }: Draft, text: { content?: string }, l
   return at >= 0 && !!later?.passed.slice(at).some(isNow) && !ancestry?.passed.some(isNow)
 }
 
-/** The versions since have come about by this very text. */
+/** Whether the newer versions were created by saves of this draft. */
 export function grewThrough(draft: Draft, base: TextFingerprints | undefined): boolean {
   return !!base?.content && !!draft.ancestry?.passed.some(({ content }) => content === base.content)
 }

@@ -7,13 +7,13 @@ import { TestDocuments } from './shared/testDocuments'
 import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer } from './testBench'
 
 /*
- * Several windows write into one note while the line, the server and other devices do what they like. Whatever happened:
- * once all is quiet, every word can be found on the server.
+ * Randomized test: several windows write in one note while connections and the server fail, and other devices edit it. In
+ * the end, the server must have every word.
  */
 
 type Page = Awaited<ReturnType<typeof openPage>>
 
-/** A note on screen, as the pane keeps it. */
+/** An open note, with the state of its pane. */
 class Editor {
   private shown!: Note
   private text = ''
@@ -52,7 +52,7 @@ class Editor {
     this.sent.add(sent)
     this.saving = this.page.type(this.shown, sent).then((saved) => {
       if (typeof saved === 'string') return
-      // With words of others in it, it is not what is typed on here.
+      // Merged text includes changes of others, which this editor doesn't have yet.
       if (this.text !== sent && saved.content !== sent) return
       this.shown = { ...this.shown, version: saved.version }
       if (this.text !== sent) return
@@ -62,7 +62,7 @@ class Editor {
     return true
   }
 
-  /** The server has told of a newer version. */
+  /** The server has announced a newer version. */
   async refresh(): Promise<void> {
     const note = await this.page.api.getNote('n1')
     if (!this.confirmed || note.version <= this.shown.version) return
@@ -86,7 +86,7 @@ class Editor {
   }
 
   private settled(detail: ConflictResolvedDetail): void {
-    // All pages of a test share one window: the event is for the one that wrote the text.
+    // All pages of a test share one window object: only the page that wrote the text handles the event.
     if (!this.sent.has(detail.resolvedLocal.content)) return
     const { title, version } = this.shown
     if (this.page.hasUnresolvedLocalEdits(this.text, detail)) {
@@ -96,7 +96,7 @@ class Editor {
   }
 }
 
-/** The browser's database has what local storage has. */
+/** Resolves once IndexedDB has the same texts as local storage. */
 async function untilOnDisk(): Promise<void> {
   await vi.waitUntil(async () => {
     const db = await openDB('sorna-disk-copy')
@@ -114,7 +114,7 @@ async function storm(seed: number, steps: number, isAlone: boolean) {
   const first = await openPage()
   if (seed % 3 > 0) server.add({ id: 'n1', content: 'start ' })
   else {
-    // The server has yet to hear of this note.
+    // The server doesn't know this note yet.
     server.isDown = true
     await first.api.createNote({ id: 'n1', notebookId: 'nb', title: 'Title', content: 'start ', contentText: '' })
     await vi.waitFor(async () => expect(await first.getNote('n1')).toBeDefined())
@@ -182,11 +182,11 @@ async function storm(seed: number, steps: number, isAlone: boolean) {
         return startAgain()
       },
       'browser is killed': async () => {
-        // Here a killed page would still do what it has put off, with the storage of the next one.
+        // In this test, timers of a killed page would still run, and use the next page's storage.
         await new Promise((resolve) => setTimeout(resolve, 150))
-        await untilOnDisk() // the last moment may be lost
+        await untilOnDisk() // text typed right before the crash may be lost
         server.crashBrowser()
-        // Local storage reaches the disk late.
+        // Browsers write local storage to the disk with a delay.
         const onDisk = savedStorage[Math.max(0, step - roll(8))]!
         localStorage.clear()
         for (const [key, text] of Object.entries(onDisk)) localStorage.setItem(key, text)
@@ -242,22 +242,22 @@ async function weather(seed: number, isAlone: boolean) {
   return { ...outcome, log: log.join('\n') }
 }
 
-it.each(storms)('storm %i loses no word', async (seed) => {
+it.each(storms)('storm %i loses no text', async (seed) => {
   const { missing, left, log } = await weather(seed, false)
   expect(missing, log).toEqual([])
   expect(left, log).toBe(0)
 })
 
-it.each(storms)('storm %i brings nobody into conflict with themselves', async (seed) => {
+it.each(storms)('storm %i causes no conflict between the texts of one user', async (seed) => {
   const { missing, left, notes, log } = await weather(seed, true)
   expect(missing, log).toEqual([])
   expect({ left, notes }, log).toEqual({ left: 0, notes: 1 })
 })
 
-/** A window that shows a note in its shared document. */
+/** A window that edits a note in its shared document. */
 async function openSharedWindow() {
   const page = await openPage()
-  // Of this page, not of the one before.
+  // Use the modules of this page, not of the previous one.
   const { realtimeClient } = await import('@/api/realtime')
   const { closeSharedNote, openSharedNote } = await import('./shared/openNotes')
   const note = openSharedNote('n1')!
@@ -282,7 +282,7 @@ async function sharedStorm(seed: number, steps: number) {
     const { page, note, close } = windows[index]!
     const write = () => {
       const { text } = note
-      // Between words, where people write.
+      // Insert between words, as users do.
       const places = [...text.toString().matchAll(/ |$/g)].map((match) => match.index + match[0].length)
       text.insert(places[roll(places.length)]!, `w${step} `)
       words.push(`w${step}`)
@@ -326,7 +326,7 @@ async function sharedStorm(seed: number, steps: number) {
     void close()
     page.leave()
   }
-  // Nobody opens the note again: the next start brings what is left.
+  // The note isn't opened again: the next start sends the remaining text.
   const last = await openPage()
   await last.syncNow()
   const found = documents.text('n1').match(/\w+/g) ?? []
@@ -334,7 +334,7 @@ async function sharedStorm(seed: number, steps: number) {
   return { wrong: counts.filter(([, count]) => count !== 1), left: last.countQueuedWrites(), log: log.join('\n') }
 }
 
-it.each(storms)('storm %i over a shared note keeps every word, once', async (seed) => {
+it.each(storms)('storm %i in a shared note keeps every word once', async (seed) => {
   clearSky()
   const { wrong, left, log } = await sharedStorm(seed, 30)
   expect(wrong, log).toEqual([])

@@ -4,10 +4,10 @@ import type { Note } from '@/api/records'
 import { codeOf } from '@/lib/errors'
 
 /*
- * For tests: a server in memory that keeps the rules of the real one, and pages that share one storage.
+ * For tests: an in-memory server that behaves like the real one, and pages that share one storage.
  */
 
-/** Chance that falls the same way for the same seed. */
+/** A seeded random number generator. */
 export function dice(seed: number) {
   let state = seed * 2654435761
   return (sides: number) => {
@@ -17,8 +17,8 @@ export function dice(seed: number) {
 }
 
 /**
- * The seeds of a storm's tests. `STORMS=500 npx vitest run storm` takes new ones, to look for rarer faults, and prints them:
- * `STORMS=81230-81240` has those again.
+ * The seeds of randomized tests. `STORMS=500 npx vitest run storm` uses new ones, to find rare faults, and prints them.
+ * `STORMS=81230-81240` repeats those.
  */
 export function stormSeeds(usual: number): number[] {
   const asked: string | undefined = import.meta.env.STORMS
@@ -42,17 +42,17 @@ export class TestServer {
   readonly requests: string[] = []
   /** The server can't be reached. */
   isDown = false
-  /** Runs before a request; may answer it, or break the line by throwing. */
+  /** Runs before a request; may return a response, or throw to simulate a broken connection. */
   before: (request: { method: string; path: string; body: Partial<Note> }) => Answer | undefined | Promise<undefined> =
     () => undefined
-  /** The next write is done, but its answer gets lost, also when the page sends it once more at once. */
+  /** The next write is executed, but its response is lost, also if the page repeats the request immediately. */
   losesNextAnswer = false
   private lostKey: string | undefined
-  /** What came with one key is done once. */
+  /** Responses by idempotency key: a repeated request isn't executed again. */
   private readonly answered = new Map<string, Answer>()
   private browser = 0
 
-  /** All pages die: what is under way may still reach the server, but nobody hears of it. */
+  /** Closes all pages. Requests already sent may still reach the server, but their responses are lost. */
   crashBrowser(): void {
     this.browser += 1
     closeAllPages()
@@ -119,7 +119,7 @@ export class TestServer {
 
   private answer(method: string, path: string, body: Partial<Note>): Answer {
     if (path === '/notebooks' || path === '/tags') return { status: 200, body: [] }
-    // As servers of before do, which have no mark.
+    // Like older servers, which send no marker.
     if (path === '/knowledge-tree/') return { status: 200, body: { nodes: [] } }
     if (path === '/notes' && method === 'GET') {
       const rows = [...this.notes.values()]
@@ -162,7 +162,7 @@ export class TestServer {
 
 export const usedStorage = () => Object.values({ ...localStorage }).reduce((sum, text) => sum + text.length, 0)
 
-/** Local storage takes no more than `limit` signs, until the mock is restored. */
+/** Limits local storage to `limit` characters until the mock is restored. */
 export function fillStorage(limit: number) {
   const setItem = Storage.prototype.setItem
   return vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
@@ -179,7 +179,7 @@ export function signIn(userId: string): void {
 }
 
 const channels: BroadcastChannel[] = []
-/** Each page's own. */
+/** The realtime clients of all pages. */
 const lines: RealtimeClient[] = []
 
 class TestChannel extends BroadcastChannel {
@@ -193,7 +193,7 @@ class TestChannel extends BroadcastChannel {
   }
 }
 
-/** What dead pages have begun still ends in this process, and later on a busy machine: by then nothing writes any more. */
+/** Resolves once closed pages write nothing more: their pending work still completes in this process. */
 export async function untilPagesRest(): Promise<void> {
   let last = ''
   for (let rests = 0; rests < 4; ) {
@@ -209,16 +209,16 @@ export function closeAllPages(): void {
   for (const line of lines.splice(0)) endLine(line)
 }
 
-/** A page that is gone neither speaks nor hears, nor does it say goodbye. */
+/** Disconnects a closed page's client without sending or receiving anything. */
 function endLine(line: RealtimeClient): void {
   line.emit = () => {}
   line.connect = () => {}
   line.disconnect()
 }
 
-/** Loads the client as a page of its own. Opening another one leaves this one alive. */
+/** Loads the client as a separate page. Earlier pages stay open. */
 export async function openPage(userId = 'u1') {
-  // What another page is still loading would end up in this one, and this one would have some of its modules twice.
+  // Modules that another page is still loading would be loaded into this one, some of them twice.
   await vi.dynamicImportSettled()
   vi.resetModules()
   await import('@/allTexts')
@@ -227,7 +227,7 @@ export async function openPage(userId = 'u1') {
   for (const flag of ['SYNC_SAFETY', 'UPDATE_RESPONSE_GUARD', 'UPDATE_SERIAL_QUEUE']) {
     delete page[`__SORNA_NOTE_${flag}_V1__`]
   }
-  // The note routes alone: the other families have nothing to say here.
+  // Only the note routes are needed.
   vi.doMock('@/api/client', async () => {
     const { noteRoutes } = await import('@/api/routes/notes')
     const { confirmedNoteWrites } = await import('@/api/apiExtensions')
@@ -257,7 +257,7 @@ export async function openPage(userId = 'u1') {
   offline.installSaveChain()
   setCurrentUser(userId)
 
-  /** What the pane does with a changed text: a draft, then the save. Answers what the caller is told. */
+  /** Stores a changed text as a draft and saves it, like the pane. Returns the saved note or the error code. */
   async function type(note: Note, content: string, title = note.title): Promise<Note | string> {
     const text = { title, content, contentText: content }
     const { id: noteId, version } = note

@@ -7,7 +7,7 @@ beforeEach(() => {
   signIn('u1')
 })
 
-it('tells what became of a text, without any of it, also after the page has gone', async () => {
+it('records the processing of a text without its content, and keeps it after the page is closed', async () => {
   const { traceStep } = await import('./trace')
   traceStep('n1', 'save.sent', {
     own: { version: 3, title: 'Secret', content: 'Nobody reads this' },
@@ -28,7 +28,7 @@ it('tells what became of a text, without any of it, also after the page has gone
   expect(await (await import('./trace')).readTrace()).toEqual({})
 })
 
-it('keeps the last steps of each note, however much is written in another one', async () => {
+it('keeps the latest steps of each note, however many another one has', async () => {
   const { readTrace, traceStep } = await import('./trace')
   traceStep('quiet', 'save.sent')
   for (let count = 0; count < 300; count += 1) traceStep('busy', 'save.sent', { count })
@@ -37,7 +37,7 @@ it('keeps the last steps of each note, however much is written in another one', 
   expect(busy?.at(-1)).toMatch('count=299')
 })
 
-it('keeps nobody from writing where the browser has no room for it', async () => {
+it('does not prevent saving if storage is full', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const { readTrace, traceStep } = await import('./trace')
   vi.spyOn(IDBFactory.prototype, 'open').mockImplementation(() => {
@@ -48,7 +48,7 @@ it('keeps nobody from writing where the browser has no room for it', async () =>
   vi.restoreAllMocks()
 })
 
-it('tells how a note came about whose first answer was lost, why its words waited, and who refused them', async () => {
+it('records the creation of a note after a lost response, and why its text was queued and refused', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const server = new TestServer()
   const page = await openPage()

@@ -5,25 +5,25 @@ import { contentFingerprint } from './mergeBase/snapshots'
 import type { Rule } from './rules'
 
 /*
- * What has become of each note's text, step by step: when a word is missing or comes twice, this tells which rule decided so.
- * People save it with the diagnostics. It holds no text, only fingerprints, by which one text is known again from step to step.
+ * Records how each note's text was processed, to find the rule responsible for missing or duplicated text. Users can save it
+ * with the diagnostics. It contains no text, only fingerprints, which identify a text across steps.
  */
 
-/** Texts become fingerprints; marks that are fingerprints already stay. */
+/** Texts are replaced by their fingerprints; values that already are fingerprints stay. */
 interface Traced {
   version?: number | undefined
   title?: unknown
   content?: unknown
 }
 
-/** A string is a word of the program's, such as a code or an id, and never one that people have written. */
+/** Strings are codes or ids, and never text written by users. */
 type Facts = Record<string, Traced | string | number | boolean | null | undefined>
 
 interface Step {
   noteId: string
-  /** Whose note it is: server and user. */
+  /** The note's server and user. */
   scope: string
-  /** As people read it. */
+  /** The readable line. */
   line: string
 }
 
@@ -32,9 +32,9 @@ interface TraceSchema extends DBSchema {
 }
 
 const stepsKept = 200
-/** Some more may lie there for a while, so that not every step has to delete one. */
+/** Number of steps allowed beyond the limit, so that not every step has to delete one. */
 const slack = 50
-/** Of all notes: a few megabytes. */
+/** For all notes together: a few megabytes. */
 const maxSteps = 20_000
 const fingerprint = /^\d+:[0-9a-f]{8}$/
 let waiting: Step[] = []
@@ -42,7 +42,7 @@ let writing: Promise<void> | null = null
 let opening: Promise<IDBPDatabase<TraceSchema>> | null = null
 
 /**
- * `rule` has decided something about a text of this note. `facts` names the texts that it looked at:
+ * Records that `rule` was applied to a text of this note. `facts` contains the texts involved:
  * `traceStep(id, 'save.sent', { own: payload, server: note })`.
  */
 export function traceStep(noteId: string, rule: Rule, facts: Facts = {}): void {
@@ -68,7 +68,7 @@ function describe(name: string, fact: Facts[string]): string[] {
   return [`${name}=${parts.filter(Boolean).join(',') || '-'}`]
 }
 
-/** A code may come from something else than the server, and be anything. */
+/** Limits length and characters: a code may come from a proxy, and contain anything. */
 const inOneWord = (fact: unknown) =>
   String(fact)
     .slice(0, 60)
@@ -94,7 +94,7 @@ async function writeWaiting(): Promise<void> {
       await done
     }
   } catch (error) {
-    // The words themselves lie elsewhere.
+    // Losing trace steps is harmless: the texts are stored elsewhere.
     waiting = []
     console.warn('[offline] steps not traced:', error)
   } finally {
@@ -114,7 +114,7 @@ function openTrace(): Promise<IDBPDatabase<TraceSchema>> {
   return opening
 }
 
-/** By note, the oldest step first: of all windows, and of earlier visits. */
+/** Returns the steps of all windows and earlier sessions by note id, oldest first. */
 export async function readTrace(): Promise<Record<string, string[]>> {
   const byNote: Record<string, string[]> = {}
   try {
@@ -131,7 +131,7 @@ export async function readTrace(): Promise<Record<string, string[]>> {
   return Object.fromEntries(Object.entries(byNote).map(([noteId, lines]) => [noteId, lines.slice(-stepsKept)]))
 }
 
-/** Goes with the account. */
+/** Deletes the trace of an account. */
 export async function forgetTrace(scope: string): Promise<void> {
   const { store, done } = (await openTrace()).transaction('steps', 'readwrite')
   for (let cursor = await store.openCursor(); cursor; cursor = await cursor.continue()) {

@@ -9,14 +9,14 @@ afterEach(() => localStorage.clear())
 const open = (first: string) =>
   renderHook(({ id }) => usePersistedDraft<string>('boxes', id), { initialProps: { id: first } })
 
-it('gives words back when their box opens again, also those of a window that is gone, until somebody is done with them', () => {
+it('restores text when its dialog opens again, also that of a closed window, until it is cleared', () => {
   const box = open('one')
   act(() => box.result.current[1]('Half a'))
   act(() => box.result.current[1]('Half a line'))
   const [, keepOfOne] = box.result.current
   box.rerender({ id: 'two' })
   expect(box.result.current[0]).toBeNull()
-  // What comes late belongs to the thing that it was typed for.
+  // A late change belongs to the item that it was typed for.
   act(() => keepOfOne('Half a line, and more'))
   expect(box.result.current[0]).toBeNull()
   box.unmount()

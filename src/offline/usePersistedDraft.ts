@@ -2,13 +2,13 @@ import { useState } from 'react'
 import { openUnsentStore } from './device/unsentStore'
 
 /**
- * What is typed into a box or a dialog, for as long as nobody is done with it: a press beside it, a look at another view and
- * a reload leave it as it is. It is null until somebody types.
+ * Keeps the text typed into a field or dialog when it is closed, when the view changes, and after a reload. The value is
+ * null until the user types.
  *
  *   const [typed, keep] = usePersistedDraft<string>('mindmap-outline')
  *   <Textarea value={typed ?? ''} onChange={({ target }) => keep(target.value)} />
  *
- * `keep(null)` once the words are elsewhere, or taken back. `id`: which of several things they are about.
+ * Call `keep(null)` once the text is saved or discarded. `id`: the item that the text belongs to, if there are several.
  */
 export function usePersistedDraft<T>(name: string, id = ''): readonly [T | null, (words: T | null) => void] {
   const shelf = openUnsentStore<T>(name)
@@ -16,7 +16,7 @@ export function usePersistedDraft<T>(name: string, id = ''): readonly [T | null,
   const current = known.id === id ? known : find()
   if (current !== known) setKnown(current)
 
-  /** This window's own, or what one has left that is gone. */
+  /** Returns this window's text, or that of a closed window. */
   function find(): { id: string; words: T | null } {
     if (shelf.read(id) === null) shelf.listLeft(id).findLast((left) => shelf.takeOver(left))
     return { id, words: shelf.read(id) }

@@ -12,10 +12,10 @@ import { traceStep } from '../trace'
 import { conflictCopyTitle, deriveConflictCopyId } from './copyId'
 
 /*
-* Text that can't be merged into a note is kept in a conflict copy beside it. Users who edit the note at the same time
-* share one copy, whose id every page derives in the same way. The first one stores their whole text in it, the others
-* append only what they have written themselves.
-*/
+ * Text that can't be merged into a note is kept in a conflict copy beside it. Users who edit the note at the same time
+ * share one copy, whose id every page derives in the same way. The first one stores their whole text in it, the others
+ * append only what they have written themselves.
+ */
 
 export interface LocalSide {
   title: string

@@ -7,9 +7,9 @@ import { isVersionConflictItem, loadOfflineQueue, subscribeOfflineQueue } from '
 import { type CopyNotice, copyNotices } from './copyNotices'
 
 /*
-* Notifies the author when their text was moved to a conflict copy: in the window where it was written or, if that is
-* closed, in the next window that is used.
-*/
+ * Notifies the author when their text was moved to a conflict copy: in the window where it was written or, if that is
+ * closed, in the next window that is used.
+ */
 
 interface Message {
   id: number

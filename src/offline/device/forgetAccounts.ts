@@ -20,9 +20,9 @@ import {
 import { isConfirmedSlot, type LongTexts, readDraftIndex, readStoredDraft, removeStoredDraft } from './storageQuota'
 
 /*
-* Deletes local copies of notes that the user may no longer read. Only unsent text is kept, with the notes that it
-* belongs to.
-*/
+ * Deletes local copies of notes that the user may no longer read. Only unsent text is kept, with the notes that it
+ * belongs to.
+ */
 
 /** Call when notes were deleted, or the user has lost access to them. */
 export async function forgetNotes(userId: string, noteIds: readonly string[]): Promise<void> {

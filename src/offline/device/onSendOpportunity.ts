@@ -4,9 +4,9 @@ import { recovered } from './diskCopy'
 import { onPageGone } from './page'
 
 /**
-* Calls `send` whenever unsent content may be sent: at startup, when the connection is back, after a sign-in, and when
-* another window has closed, which may have left some.
-*/
+ * Calls `send` whenever unsent content may be sent: at startup, when the connection is back, after a sign-in, and when
+ * another window has closed, which may have left some.
+ */
 export function onSendOpportunity(send: () => void): void {
   void recovered.then(send)
   onPageGone(send)

@@ -4,9 +4,9 @@ import { contentFingerprint } from '../mergeBase/snapshots'
 import { copyToDisk } from './diskCopy'
 
 /*
-* Queue, drafts and conflict records share a few megabytes of local storage. When it is full, data that also exists
-* elsewhere is removed, but never the only copy of a text.
-*/
+ * Queue, drafts and conflict records share a few megabytes of local storage. When it is full, data that also exists
+ * elsewhere is removed, but never the only copy of a text.
+ */
 
 export type TextPatch = [from: number, to: number, insert: string]
 

@@ -3,9 +3,9 @@ import { isOtherPageOpen, pageId } from './page'
 import { unsentStorePrefix } from './storageQuota'
 
 /*
-* Files that belong to records in the unsent store, such as the photos of an unsent moment. Their keys begin with the
-* record's key.
-*/
+ * Files that belong to records in the unsent store, such as the photos of an unsent moment. Their keys begin with the
+ * record's key.
+ */
 
 interface KeptFile {
   file: Blob

@@ -4,23 +4,23 @@ import { removeKey, storeText, unsentStorePrefix } from './storageQuota'
 import { dropUnsentFiles, keepUnsentFile, readUnsentFile } from './unsentFiles'
 
 /*
-* The unsent store: content of all features that the server doesn't have yet. Every window has its own record of an item,
-* so that windows never overwrite each other. A record is in local storage before `keep` returns, and a moment later in
-* IndexedDB, where it survives a browser crash.
-*
-*   const store = openUnsentStore<Draft>('moments')   // one for each kind of item, for the signed-in user
-*   store.keep(id, draft)                       // on every keystroke; false: storage is full, tell the user
-*   store.listLeft(id)                          // orphaned records of closed windows
-*   store.takeOver(record)                      // makes an orphaned record this window's own
-*   store.drop(id)                              // once the server has the content
-*   await store.keepFile(id, fileId, photo)     // before the record that refers to it
-*
-* Take over orphaned records when the user opens the item again, not at startup: they may open it in another window.
-* To send records only once, use `withWindowLock(name, work)` after `await recovered`, when lost local storage has been
-* restored. `onPageGone` reports closed windows, `onSendOpportunity` also a restored connection, and
-* `classifyFailure(error)` says whether to retry or to notify the user. Store an idempotency key with the content, so that
-* the server recognises a repeated request.
-*/
+ * The unsent store: content of all features that the server doesn't have yet. Every window has its own record of an item,
+ * so that windows never overwrite each other. A record is in local storage before `keep` returns, and a moment later in
+ * IndexedDB, where it survives a browser crash.
+ *
+ *   const store = openUnsentStore<Draft>('moments')   // one for each kind of item, for the signed-in user
+ *   store.keep(id, draft)                       // on every keystroke; false: storage is full, tell the user
+ *   store.listLeft(id)                          // orphaned records of closed windows
+ *   store.takeOver(record)                      // makes an orphaned record this window's own
+ *   store.drop(id)                              // once the server has the content
+ *   await store.keepFile(id, fileId, photo)     // before the record that refers to it
+ *
+ * Take over orphaned records when the user opens the item again, not at startup: they may open it in another window.
+ * To send records only once, use `withWindowLock(name, work)` after `await recovered`, when lost local storage has been
+ * restored. `onPageGone` reports closed windows, `onSendOpportunity` also a restored connection, and
+ * `classifyFailure(error)` says whether to retry or to notify the user. Store an idempotency key with the content, so that
+ * the server recognises a repeated request.
+ */
 
 /** `T`: any JSON value. */
 export interface UnsentRecord<T> {

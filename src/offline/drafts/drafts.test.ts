@@ -61,7 +61,7 @@ it.each([
   ['a short note', 'a', 0],
   ['a long note', paragraph.repeat(800).trim(), 0],
   ['a note that was written on without the server, by windows that died as early', 'a', 2],
-])('words that a window had just begun join those of another one, whatever dies: %s', async (_, mine, times) => {
+])('merges text that a window had just begun with that of another one after a crash: %s', async (_, mine, times) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   vi.stubGlobal('indexedDB', new IDBFactory())
   signIn('u1')

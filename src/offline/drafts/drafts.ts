@@ -35,9 +35,9 @@ import { checkDraftDelivered, grewThrough } from '../rules'
 import { traceStep } from '../trace'
 
 /*
-* A draft is the latest text of a note in one page. It is kept until the server has confirmed exactly that text. Every page
-* has its own slot; if no other page is open, the slot's name is the plain note id.
-*/
+ * A draft is the latest text of a note in one page. It is kept until the server has confirmed exactly that text. Every page
+ * has its own slot; if no other page is open, the slot's name is the plain note id.
+ */
 
 export interface DraftText {
   noteId: string
@@ -143,9 +143,9 @@ function writeWhole(slot: string, draft: NoteDraft): void {
 }
 
 /**
-* While the user types in a long note, stores only the changes to the last complete draft. Returns `false` if the draft
-* must be stored completely: there is none yet, most of it is new, or the change doesn't fit beside it.
-*/
+ * While the user types in a long note, stores only the changes to the last complete draft. Returns `false` if the draft
+ * must be stored completely: there is none yet, most of it is new, or the change doesn't fit beside it.
+ */
 function writeChange(slot: string, draft: NoteDraft): boolean {
   clearTimeout(pauses.get(slot))
   pauses.delete(slot)
@@ -316,9 +316,9 @@ export function readDraft(noteId: string, page: string | undefined = pageId): No
 }
 
 /**
-* Returns the draft that this page may show or offer: its own, or else the newest one of a closed page. Ignores confirmed
-* text, and text in conflict, which becomes a copy.
-*/
+ * Returns the draft that this page may show or offer: its own, or else the newest one of a closed page. Ignores confirmed
+ * text, and text in conflict, which becomes a copy.
+ */
 export function loadDraft(noteId: string): NoteDraft | null {
   const conflicts = new Set(
     loadOfflineQueue()
@@ -424,9 +424,9 @@ function confirmSlot({ slot, draft }: Stored, server?: ServerText): void {
 }
 
 /**
-* Updates the local copy of a note with text that the server has confirmed since. The copy is outdated if the page was
-* closed right after a save.
-*/
+ * Updates the local copy of a note with text that the server has confirmed since. The copy is outdated if the page was
+ * closed right after a save.
+ */
 export function withConfirmedText<T extends Note>(copy: T): T {
   let newest = copy
   for (const { slot, draft } of storedDrafts(copy.id)) {

@@ -7,9 +7,9 @@ import { contentFingerprint } from './snapshots'
 import { isTypedHere, keepTypedWords } from './typedWords'
 
 /*
-* The history of an edit. Queue and editor save the same note, and responses get lost, so a newer version on the server may
-* be this user's own. To detect changes by others, every edit carries fingerprints of the texts that it is based on.
-*/
+ * The history of an edit. Queue and editor save the same note, and responses get lost, so a newer version on the server may
+ * be this user's own. To detect changes by others, every edit carries fingerprints of the texts that it is based on.
+ */
 
 export interface TitleOrigin {
   ancestry?: Ancestry | undefined
@@ -182,9 +182,9 @@ export function rememberAncestry(noteId: string, version: number, ancestry: Ance
 }
 
 /**
-* Call when the note is opened again: earlier edits are no ancestors of new ones. Only the server's text under unsent
-* changes is kept.
-*/
+ * Call when the note is opened again: earlier edits are no ancestors of new ones. Only the server's text under unsent
+ * changes is kept.
+ */
 export function forgetOwnTexts(noteId: string): void {
   for (const [version, { base }] of [...versionsOf(noteId)]) {
     setAncestry(noteId, version, { base, passed: base?.under ? [{ content: base.under }] : [] })

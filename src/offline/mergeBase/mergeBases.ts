@@ -7,10 +7,10 @@ import type { Ancestry, MergeBaseTexts, MergeFunction, WrittenText } from './anc
 import { contentFingerprint } from './snapshots'
 
 /*
-* Merge bases of unsent text, by fingerprint (`ancestry.ts`): the server's text when the edit began, and texts sent since
-* without a response. Changes of two authors can't be merged without them. They are kept in IndexedDB until the server has
-* the text, so that they survive this page.
-*/
+ * Merge bases of unsent text, by fingerprint (`ancestry.ts`): the server's text when the edit began, and texts sent since
+ * without a response. Changes of two authors can't be merged without them. They are kept in IndexedDB until the server has
+ * the text, so that they survive this page.
+ */
 
 interface Kept {
   noteId: string
@@ -63,9 +63,9 @@ export function rememberServerVersion({ id, version, content }: Pick<Note, 'id' 
 }
 
 /**
-* Call before the server's newer text replaces the local copy: it may be the merge base of unsent text whose page was
-* closed before it had stored it.
-*/
+ * Call before the server's newer text replaces the local copy: it may be the merge base of unsent text whose page was
+ * closed before it had stored it.
+ */
 export function rememberLocalText({ id, content, __earlier }: LocalNote): void {
   rememberText(id, __earlier?.content ?? content)
 }
@@ -99,10 +99,10 @@ export function keepMergeBase(noteId: string, ancestry: Ancestry | undefined): v
 }
 
 /**
-* Like `keepMergeBase`, but delayed, for text that is still being typed: every save changes its merge base, and most saves
-* succeed before it is needed. Returns the merge base until the database has it; the draft must contain it until then.
-* `drafts`: the note's stored drafts, which may be the only place that has it.
-*/
+ * Like `keepMergeBase`, but delayed, for text that is still being typed: every save changes its merge base, and most saves
+ * succeed before it is needed. Returns the merge base until the database has it; the draft must contain it until then.
+ * `drafts`: the note's stored drafts, which may be the only place that has it.
+ */
 export function keepMergeBaseSoon(
   noteId: string,
   ancestry: Ancestry | undefined,
@@ -135,9 +135,9 @@ export function flushMergeBase(noteId: string): void {
 }
 
 /**
-* Stores a text that is being sent: the server may receive it even if the response is lost. `ancestry`: for text typed on
-* this device, so that all of its windows recognise their own changes.
-*/
+ * Stores a text that is being sent: the server may receive it even if the response is lost. `ancestry`: for text typed on
+ * this device, so that all of its windows recognise their own changes.
+ */
 export function keepSent(noteId: string, content: unknown, ancestry?: Ancestry): void {
   if (typeof content !== 'string') return
   rememberText(noteId, content)
@@ -157,9 +157,9 @@ export function keepSent(noteId: string, content: unknown, ancestry?: Ancestry):
 }
 
 /**
-* Stores a text that the server has received and merged with others' changes. The editor doesn't show these yet, so later
-* edits are still based on this text, however many are sent in the meantime.
-*/
+ * Stores a text that the server has received and merged with others' changes. The editor doesn't show these yet, so later
+ * edits are still based on this text, however many are sent in the meantime.
+ */
 export function keepArrived(noteId: string, content: unknown): void {
   const fingerprint = contentFingerprint(content)
   if (typeof content === 'string' && fingerprint) keepText('arrived', noteId, { fingerprint, content })

@@ -3,9 +3,9 @@ import { wordsIn } from '@/lib/textWords'
 import { contentFingerprint } from './snapshots'
 
 /*
-* Remembers which title words were typed on this device, in any window. One window may complete a word that another has
-* begun, while another user's word with the same beginning is a different one. Only fingerprints are stored.
-*/
+ * Remembers which title words were typed on this device, in any window. One window may complete a word that another has
+ * begun, while another user's word with the same beginning is a different one. Only fingerprints are stored.
+ */
 
 const wordsKey = 'sorna-title-words'
 const maxWords = 300

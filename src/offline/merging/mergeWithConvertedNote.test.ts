@@ -37,7 +37,7 @@ it.each([
   ['as more letters of a word', 'mid', 'midd', 'middle'],
   ['in Chinese', '世界', '你世界', '你好世界'],
   ['in a new paragraph', 'mid\n\nend', 'mid\n\nnew wo\n\nend', 'mid\n\nnew words\n\nlast\n\nend'],
-])('what was typed %s stands there once, whether its older or its newer state comes first', (_, base, older, newer) => {
+])('merges text typed %s only once, whether its older or newer state is first', (_, base, older, newer) => {
   const write = (text: string) => rich('one', ...text.split('\n\n'))
   for (const [typed, stored] of [
     [older, newer],
@@ -68,8 +68,11 @@ it('keeps removed text removed, and other text at the same place', () => {
 it.each([
   ['one two', true],
   ['one three', false],
-])('a text of which nobody knows what it grew from is there when its words are: "%s"', (content, isDelivered) => {
-  const server = { title: 'T', content: rich('one', 'and two'), contentFormat: 'tiptap-json' } as Note
-  const joined = mergeWithConvertedNote({ content, contentFormat: 'markdown' }, server, { sent: [] })
-  expect(joined?.isDelivered === true).toBe(isDelivered)
-})
+])(
+  'without a merge base, treats a text as saved only if the note has all of its words: "%s"',
+  (content, isDelivered) => {
+    const server = { title: 'T', content: rich('one', 'and two'), contentFormat: 'tiptap-json' } as Note
+    const joined = mergeWithConvertedNote({ content, contentFormat: 'markdown' }, server, { sent: [] })
+    expect(joined?.isDelivered === true).toBe(isDelivered)
+  },
+)

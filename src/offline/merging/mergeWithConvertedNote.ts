@@ -13,9 +13,9 @@ import { isWordSubsequence } from '@/lib/textWords'
 import type { MergeBaseTexts, MergedText, NotePayload } from '../mergeBase/ancestryRecords'
 
 /**
-* Merges text into a note that was converted to another format since. Returns null if some of the text would be lost, or if
-* its merge base is unknown and the note doesn't contain it yet.
-*/
+ * Merges text into a note that was converted to another format since. Returns null if some of the text would be lost, or if
+ * its merge base is unknown and the note doesn't contain it yet.
+ */
 export function mergeWithConvertedNote(mine: NotePayload, server: Note, { base }: MergeBaseTexts): MergedText | null {
   if (server.isLocked || server.isTrashed) return null
   const isMarkdown = server.contentFormat === 'markdown'

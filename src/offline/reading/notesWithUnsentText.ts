@@ -29,8 +29,8 @@ import { asComplete, getNote } from '../store/notes'
 import { traceStep } from '../trace'
 
 /*
- * A note as it will stand once the server has all that this device's windows have written in it. Each window brings its
- * own words there: what is typed on those of others grows from them, and doesn't have to bring them along.
+ * Shows notes with the unsent text of all windows of this device merged in. Each window sends only its own text: text typed
+ * on top of another window's is based on it, and doesn't include it.
  */
 
 type Named = Pick<Note, 'id' | 'version' | 'title'>
@@ -41,27 +41,27 @@ interface Joined {
 }
 
 const documentTimeout = 1500
-/** By note, as it was last read here with words of others. */
+/** The notes last read here with unsent text of other windows, by note id. */
 const joinedNotes = new Map<string, Joined>()
-/** By note, the copy that was last read, and the waiting text that this page was to go on with. */
+/** By note id: the copy that was last read, and the queued text that this page was to continue. */
 const plans = new Map<string, { copy: Note; own: string | undefined }>()
 
-/** Texts of the note that wait for the server, in the order in which they go there. */
+/** The note's unsent texts, in the order in which they are sent. */
 export function listWaitingTexts(noteId: string): OfflineQueueItem[] {
   return loadOfflineQueue().filter(
     (item) => item.noteId === noteId && !isVersionConflictItem(item) && hasContentFields(item.body),
   )
 }
 
-/** The one of them that this page goes on with when it opens the note: its own, else the newest that nobody looks after. */
+/** Returns the text that this page continues when it opens the note: its own, or else the newest of a closed page. */
 export function findTextToResume(waiting: readonly OfflineQueueItem[]): OfflineQueueItem | undefined {
   const byTime = [...waiting].sort((a, b) => a.writtenAt - b.writtenAt)
   return byTime.findLast(({ page }) => page === pageId) ?? byTime.findLast(({ page }) => !isOtherPageOpen(page))
 }
 
 /**
- * The device's copy of a note, with all that waits for the server beside the text that this page goes on with. Where windows
- * have left drafts, ask the server first: if it is there, it says whether they still fit.
+ * Returns the local copy of a note, merged with all unsent text except the one that this page continues. If closed windows
+ * have left drafts, try the server first: its text shows whether they still apply.
  */
 export async function localNoteWithUnsentText(read: Note): Promise<Note> {
   const copy = await withDocument(read)
@@ -71,8 +71,8 @@ export async function localNoteWithUnsentText(read: Note): Promise<Note> {
   const joined = await joinWaiting(copy, waiting)
   if (joined) return joined
   /**
-   * Words of a page that is gone are about to be this page's own, and the copy may hold some of them, too: then only the
-   * queue knows what the server had.
+   * Whether this page is about to take over the text of a closed page. The copy may contain some of it too: then only the
+   * queue knows the server's text.
    */
   function isOwn({ page, body }: OfflineQueueItem): boolean {
     return (
@@ -87,10 +87,10 @@ export async function localNoteWithUnsentText(read: Note): Promise<Note> {
   return title === copy.title ? copy : { ...copy, title }
 }
 
-/** Words that wait in the note's document: it is opened right after the note, whose text is not to change by that. */
+/** Merges unsent text of the shared document, which is opened right after the note, so that the text doesn't change then. */
 async function withDocument(copy: Note): Promise<Note> {
   if (copy.contentFormat !== 'markdown' || !hasUnsentSharedText(copy.id)) return copy
-  // A text of the note goes first, and must not take them along: they would arrive twice.
+  // A queued text is sent first and must not include the document's text, or that would be sent twice.
   if (listWaitingTexts(copy.id).some(({ body }) => typeof body?.content === 'string')) return copy
   try {
     const reading = import('../shared/unsentSharedText').then(({ withUnsentSharedText }) => withUnsentSharedText(copy))
@@ -101,16 +101,16 @@ async function withDocument(copy: Note): Promise<Note> {
   }
 }
 
-/** The server's own copy, with all that it hasn't got yet though it answers: the line may be too weak for a long text. */
+/** Returns the server's note merged with all unsent text: a slow connection may not have allowed a long text yet. */
 export const serverNoteWithUnsentText = async (server: Note) =>
   (await joinWaiting(server, listWaitingTexts(server.id))) ?? server
 
-/** Words that wait in a shared document stand in the copy, too. undefined: nobody knows what the server had under them. */
+/** The server's content without unsent text of the shared document, which the copy contains; undefined if unknown. */
 async function serverContentOf({ id, content }: Note): Promise<string | undefined> {
   return hasUnsentSharedText(id) ? recallSharedMergeBase(id) : content
 }
 
-/** The copy may have a name that somebody gave the note here, and that is still news to the server. */
+/** The server's title: the copy may have a newer one that wasn't sent yet. */
 function serverTitleOf(copy: Named, waiting: readonly OfflineQueueItem[]): string {
   const named = waiting.filter((item) => typeof item.body?.title === 'string' && versionOf(item) >= copy.version)
   const newest = Math.max(...named.map(versionOf))
@@ -119,7 +119,7 @@ function serverTitleOf(copy: Named, waiting: readonly OfflineQueueItem[]): strin
 
 const versionOf = ({ body }: OfflineQueueItem) => Number(body?.version ?? 0)
 
-/** Rows of a list as the server has them, with the words over them that it hasn't got yet. */
+/** Applies unsent changes to the server's list rows. */
 export function listItemsWithUnsentText(rows: readonly NoteListItem[]): NoteListItem[] {
   const waiting = new Set(loadOfflineQueue().map(({ noteId }) => noteId))
   return rows.map((row) => {
@@ -135,12 +135,12 @@ export function listItemsWithUnsentText(rows: readonly NoteListItem[]): NoteList
   })
 }
 
-/** What somebody has made of a note's title, with the names that it was given here and that wait for the server. */
+/** Merges a changed title with titles that were entered on this device and not sent yet. */
 export function mergeTitleWithUnsent(note: Named, title: string): string {
   return mergeTexts(note.title, title, titleAsWritten(note, listWaitingTexts(note.id)))
 }
 
-/** `title` was typed on `base`, in which names may stand that other windows have yet to bring to the server. */
+/** Records a title that was typed on `base`, which may contain unsent words of other windows. */
 export function rememberNewTitle(noteId: string, version: number, base: string, title: string): void {
   if (title === base) return
   const takenIn: string[] = []
@@ -148,13 +148,13 @@ export function rememberNewTitle(noteId: string, version: number, base: string, 
   for (const item of listWaitingTexts(noteId)) {
     const before = named
     named = nameAfter({ id: noteId, title: before }, item)
-    // Those before it bring their words themselves.
+    // Other windows send their words themselves.
     if (item.page !== pageId) takenIn.push(...wordChanges(before, named).map(({ insert }) => insert.trim()))
   }
   rememberTypedTitle(noteId, version, { base, title, takenIn: takenIn.filter(Boolean) })
 }
 
-/** As the server will have it: each name comes there in its turn, and is joined with what it finds. */
+/** The title that the server will have once all queued titles were sent and merged in order. */
 const titleAsWritten = (copy: Named, waiting: readonly OfflineQueueItem[]): string =>
   waiting.reduce((title, item) => nameAfter({ id: copy.id, title }, item), serverTitleOf(copy, waiting))
 
@@ -163,9 +163,8 @@ function nameAfter(note: Pick<Note, 'id' | 'title'>, { body, ancestry }: Offline
 }
 
 /**
- * Windows open, close and send while a note is being read. What this page was to go on with may be another's by now, or have
- * arrived, and the words of a window that has closed meanwhile are this page's own: then the note is read again. null: nothing
- * has changed.
+ * Reads the note again if other windows have opened, closed or sent text in the meantime: another window may have taken
+ * over the text that this page was to continue, or left text for it. Returns null if nothing has changed.
  */
 export function readAgainIfChanged(note: Note): Promise<Note> | null {
   const plan = plans.get(note.id)
@@ -183,14 +182,14 @@ async function readNewest(copy: Note): Promise<Note> {
   return localNoteWithUnsentText(here && here.version > copy.version ? here : copy)
 }
 
-/** null: there is nothing beside what this page goes on with. */
+/** Returns null if the only unsent text is the one that this page continues. */
 async function joinWaiting(copy: Note, waiting: readonly OfflineQueueItem[]): Promise<Note | null> {
   const own = findTextToResume(waiting)
   if (waiting.length > 0) plans.set(copy.id, { copy, own: own?.id })
   else plans.delete(copy.id)
   if (!waiting.some((item) => item !== own)) return null
   const version = Math.max(copy.version, ...waiting.map(versionOf))
-  // The copy may hold words that were written on its version.
+  // The copy may contain text that was written on its version.
   const newest = waiting.find((item) => versionOf(item) === version)
   const start = newest ? await recallServerText(copy.id, newest.ancestry) : copy.content
   if (start === undefined) return null
@@ -199,7 +198,7 @@ async function joinWaiting(copy: Note, waiting: readonly OfflineQueueItem[]): Pr
   for (const item of waiting) {
     if (item === own || !item.ancestry || typeof item.body?.content !== 'string') continue
     const joined = (await prepareMerge(copy.id, item.ancestry, { isChangeAlone: true }))(queuedPayloadOf(item), note)
-    // Where two have written in one block, the second text becomes a copy.
+    // If two texts have changed one block, the second one becomes a copy.
     traceStep(copy.id, joined ? 'open.withWaiting' : 'open.withoutClashing', { waiting: item.body, shown: note })
     if (!joined) continue
     note = { ...note, content: joined.content, contentText: joined.contentText }
@@ -208,7 +207,7 @@ async function joinWaiting(copy: Note, waiting: readonly OfflineQueueItem[]): Pr
   }
   if (!ancestry || note.content === start) return null
   rememberText(copy.id, note.content)
-  // The server may still have it when words come that were typed on those of others.
+  // The server may still have this text when it receives text that is based on that of other windows.
   keepSent(copy.id, start)
   const base = {
     ...mergeBaseOf({ ...note, title: serverTitleOf(copy, waiting) }),
@@ -218,22 +217,22 @@ async function joinWaiting(copy: Note, waiting: readonly OfflineQueueItem[]): Pr
   return note
 }
 
-/** Whether the note on screen, as it was read here, holds words of others that the server may lack. */
+/** Whether the note was read with text of other windows that the server may not have yet. */
 export function hasUnsentTextOfOthers({ id, version, content }: Note): boolean {
   const { note } = joinedNotes.get(id) ?? {}
   return note?.version === version && note.content === content
 }
 
 /**
- * The note comes on screen as it was read here: what is typed on it grows from the words of others. Who only reads it, for a
- * menu or an export, changes nothing for the text on screen, which may lack them.
+ * Call when the note is shown as it was read here: later edits are based on the text of other windows. Don't call it when
+ * the note is only read for a menu or an export, since the editor's text may lack that text.
  */
 export function setMergeBaseToShown(note: Note): void {
   const joined = joinedNotes.get(note.id)
   if (joined && hasUnsentTextOfOthers(note)) rememberAncestry(note.id, note.version, joined.ancestry)
 }
 
-/** Whether other windows still have to send words that this page's text grew from. */
+/** Whether other windows still have to send text that this page's text is based on. */
 export function isMergeBaseUnsent(noteId: string): boolean {
   if (!joinedNotes.has(noteId)) return false
   const isWaiting = listWaitingTexts(noteId).some(({ page, blocked }) => page !== pageId && !blocked)
@@ -241,7 +240,7 @@ export function isMergeBaseUnsent(noteId: string): boolean {
   return isWaiting
 }
 
-/** This page's own text has been joined with the words of others: they aren't its own for that. */
+/** Call when this page's text was merged with that of other windows, so that theirs isn't treated as its own. */
 export function addUnsentToAncestry(noteId: string, version: number): void {
   const joined = joinedNotes.get(noteId)
   if (joined) rememberAncestry(noteId, version, mergeAncestry(ancestryOf(noteId, version), joined.ancestry, true))

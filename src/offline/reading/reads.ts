@@ -19,13 +19,13 @@ import { localNoteWithUnsentText, serverNoteWithUnsentText } from './notesWithUn
 import { recallSpaceListing } from './spaceListing'
 
 /*
- * Reads ask the server first; the copy on this device answers when the server can't, or keeps silent.
+ * Reads ask the server first. The local copy is used if the server can't be reached or doesn't respond in time.
  */
 
 let showsOfflineData = false
-/** After it, people would rather see what they had. */
+/** The local copy is shown after this time (ms) without a response. */
 const silenceDelay = 1000
-/** The server may be busy with something else that takes long. */
+/** Shortest wait (ms): the server may be busy with another long request. */
 const minPatience = 200
 
 export function setOfflineDataMode(on: boolean): void {
@@ -54,7 +54,7 @@ export async function readWithOfflineFallback<T>(
     try {
       copy = await readInSilence(coming, local, !!onSilence)
       if (copy === null) return await coming
-      // Whoever has asked shows the copy first.
+      // Report the late response only after the caller has shown the copy.
       if (onSilence) setTimeout(onSilence, 0, coming)
     } catch (error) {
       if (isVerdict(error) || !isReady()) throw error
@@ -65,7 +65,7 @@ export async function readWithOfflineFallback<T>(
   const answer =
     copy ??
     (await local().catch((error) => {
-      // The server is there, and has failed, or something else has answered: that this device lacks it, too, is no reason.
+      // If the server responded with an error, report that, not the missing local copy.
       throw failure === undefined || failure instanceof TypeError ? error : failure
     }))
   onFallback?.(answer)
@@ -73,37 +73,37 @@ export async function readWithOfflineFallback<T>(
 }
 
 /**
- * What this device has, once the server keeps silent. null: the server has answered or failed, or there is nothing here.
- * Whoever can't take the answer later waits for it, unless the page says that the server is away.
+ * Returns the local copy if the server doesn't respond in time, or null if it has responded or failed, or if there is no
+ * copy. A caller that can't use a late response waits for it, unless the server is considered offline.
  */
 async function readInSilence<T>(coming: Promise<T>, local: () => Promise<T>, isFollowed: boolean): Promise<T | null> {
   let isLate = await (isFollowed ? isServerSilent(coming) : isAskedInVain(coming))
   for (; isLate; isLate = await isSilent(coming)) {
     const copy = isReady() ? await local().catch(() => null) : null
-    // Of what isn't here, a slow server may well have something.
+    // If there is no local data, a slow server may still have some.
     const isNothing = copy === null || (Array.isArray(copy) && copy.length === 0)
     if (!isNothing || isServerOffline.get()) return copy
   }
   return null
 }
 
-/** Whether it is time to show what this device has. */
+/** Resolves to whether the server hasn't responded in time, so that the local copy should be shown. */
 export function isServerSilent(coming: Promise<unknown>): Promise<boolean> {
   return isSilent(coming, isServerOffline.get() ? 0 : Math.max(minPatience, silenceDelay - getUnansweredDuration()))
 }
 
-/** The same for whoever can't take the answer later. */
+/** Like `isServerSilent`, for callers that can't use a late response. */
 function isAskedInVain(coming: Promise<unknown>): Promise<boolean> {
   return isSilent(coming, isServerOffline.get() ? silenceDelay : undefined)
 }
 
-/** For features with copies of their own: nobody waits long for a server of which the page says that it is away. */
+/** For features with their own local copies: rejects soon if the server is considered offline. */
 export async function rejectIfServerOffline<T>(coming: Promise<T>): Promise<T> {
   if (await isAskedInVain(coming)) throw new TypeError('offline')
   return coming
 }
 
-/** Whether the server keeps silent for so long, or until the page says that it is away. */
+/** Resolves to true after `patience` ms without a response, or once the server is considered offline. */
 function isSilent(coming: Promise<unknown>, patience?: number): Promise<boolean> {
   return new Promise((resolve) => {
     function end(isSilent: boolean): void {
@@ -120,17 +120,17 @@ function isSilent(coming: Promise<unknown>, patience?: number): Promise<boolean>
   })
 }
 
-/** The server answered, and the answer stands: a deleted or forbidden note is not to be shown from a copy. */
+/** Whether the server's refusal is final: a deleted or forbidden note must not be shown from a local copy. */
 const isVerdict = (error: unknown) => statusOf(error) === 401 || classifyFailure(error) === 'rejected'
 
-/** The newest text of the note that the server is known to have held. */
+/** Returns the newest text of the note that the server has confirmed, and stores it. */
 export function keepConfirmed(copy: Note): Note {
   const newest = withConfirmedText(copy)
   if (newest !== copy) void putTextUnlessOlder(newest)
   return newest
 }
 
-/** The notes of this device as their writer knows them: what waits for the server counts as done. */
+/** Returns the local notes with all unsent changes applied. */
 export async function getLocalNotesWithUnsentText(): Promise<LocalNote[]> {
   const queue = loadOfflineQueue()
   const deleted = new Set(queue.flatMap(({ type, noteId }) => (type === 'deleteNote' ? noteId : [])))
@@ -153,7 +153,7 @@ export async function getLocalNotesWithUnsentText(): Promise<LocalNote[]> {
   return notes.map((note) => waiting.filter(({ noteId }) => noteId === note.id).reduce(write, note))
 }
 
-/** Texts of the trash are not kept on the device, but what the lists say of it is. */
+/** Lists trashed notes from the stored listing. Their texts aren't kept on the device. */
 async function listTrash(): Promise<LocalNote[]> {
   const [own] = (await recallSpaceListing(getCurrentWorkspace()))?.parts ?? []
   if (!own) return []
@@ -164,7 +164,7 @@ async function listTrash(): Promise<LocalNote[]> {
 export async function getNoteOfflineFirst(noteId: string, network: () => Promise<Note>): Promise<Note> {
   async function ask(): Promise<Note> {
     const answer = await network().catch((error) => {
-      // The server can't know a note whose creation still waits here.
+      // The server can't know a note whose creation is still queued.
       if (statusOf(error) === 404 && isCreationWaiting(noteId)) throw new TypeError('offline')
       throw error
     })
@@ -197,7 +197,7 @@ async function readLocalNote(noteId: string): Promise<Note> {
   const note = await getNote(noteId)
   if (!note) throw new Error(t('offline.store.noteMissing'))
   if (isNoteDetailCached(note)) return keepConfirmed(note as Note)
-  // What the device had before somebody else wrote on is better than nothing. It still says which version it is.
+  // The note was changed elsewhere: show the previous text, with its own version.
   const { __earlier, ...row } = note
   if (!__earlier) throw new Error(t('offline.store.noteIncomplete'))
   return keepConfirmed({ ...row, ...__earlier })

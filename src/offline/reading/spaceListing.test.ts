@@ -29,7 +29,7 @@ const answer = (mark: number, notes: NoteRow[], more: Partial<ListingAnswer> = {
 
 let server: TestServer
 let answers: object[]
-/** How far each page said it was. */
+/** The marker that each page sent with its requests. */
 let marks: string[]
 
 beforeEach(() => {
@@ -49,7 +49,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-it('all of it comes once; the next page asks for what is new, and the device follows', async () => {
+it('loads the complete listing once, then only changes, and updates the local store', async () => {
   const first = await openPage()
   server.add({ id: 'kept', content: 'Text' })
   server.add({ id: 'written', content: 'Text' })
@@ -71,7 +71,7 @@ it('all of it comes once; the next page asks for what is new, and the device fol
   expect(await next.getNote('kept')).toMatchObject({ title: 'Title 2', __detailCached: false })
 })
 
-it('what somebody may read no longer goes from the device, wherever it was shared from', async () => {
+it('deletes local copies of notes that the user may no longer read', async () => {
   const page = await openPage()
   server.add({ id: 'plan', userId: 'u2', workspaceId: 'their team', content: 'Salaries' })
   const [own] = answer(5, []).parts
@@ -90,7 +90,7 @@ it('what somebody may read no longer goes from the device, wherever it was share
   expect(await page.getNote('plan')).toBeUndefined()
 })
 
-it('what lies in the trash leaves the device once, and again when somebody has looked at it there', async () => {
+it('deletes local copies of trashed notes once, and again after they were opened', async () => {
   const page = await openPage()
   server.add({ id: 'old', content: 'Text' })
   const trashed = [...row('old').slice(0, 10), 1 << 4, ...row('old').slice(11)] as NoteRow
@@ -114,7 +114,7 @@ it('what lies in the trash leaves the device once, and again when somebody has l
   drop.mockRestore()
 })
 
-it('without the server, the trash shows what the lists said of it, but for what was deleted since', async () => {
+it('shows the trash offline from the stored listing, without notes deleted since', async () => {
   const page = await openPage()
   const trashed = (id: string) => [...row(id).slice(0, 10), 1 << 4, ...row(id).slice(11)] as NoteRow
   answers = [answer(5, [row('kept'), trashed('old'), trashed('older')], { isWhole: true }), answer(5, [])]
@@ -125,7 +125,7 @@ it('without the server, the trash shows what the lists said of it, but for what 
   expect(await page.api.getNotes({ isTrashed: '1' })).toMatchObject([{ id: 'old', title: 'Title 1' }])
 })
 
-it('on a slow line all of a space is fetched once, however long it takes', async () => {
+it('fetches a complete listing only once on a slow connection', async () => {
   const page = await openPage()
   vi.useFakeTimers({ toFake: ['setTimeout'], shouldAdvanceTime: true })
   try {

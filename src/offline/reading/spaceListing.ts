@@ -11,34 +11,34 @@ import { openListings, readListing, writeListing } from '../store/listings'
 import { mergeListItems } from '../store/notes'
 
 /*
- * The one reading of the server that lists, tree and sync engine share: all of a space comes once, and then what is new.
+ * The listing of a workspace that lists, tree and sync engine share. It is loaded completely once, then only its changes.
  */
 
 interface Known {
   space: string
   listing: SpaceListing
-  /** As the local store has it. */
+  /** The listing that the local store has. */
   stored: SpaceListing | undefined
 }
 
 interface Load {
-  /** Whoever comes before that shares the load; later ones get the next, which knows of their own changes. */
+  /** The request was sent. Later callers need a new load, which includes their own changes. */
   hasAsked: boolean
   result: Promise<SpaceListing | null>
 }
 
 let known: Known | null = null
-/** The newest load of each space. */
+/** The latest load of each workspace. */
 const loads = new Map<string, Load>()
-/** A server that has stopped answering must not keep later loads waiting. */
+/** Later loads wait no longer than this (ms) for an earlier one. */
 const loadTimeout = 15_000
 const clientKey = 'sorna-lists-client'
-/** Together with what is new in the next moment. */
+/** Changes within this time (ms) are stored together. */
 const storingDelay = 2000
 const piece = 200
 let storing: ReturnType<typeof setTimeout> | undefined
 
-/** As the server has it now. null: the server is of a time before such answers. */
+/** Returns the server's current listing, or null if the server is too old to support it. */
 export function readSpaceListing(workspaceId: string): Promise<SpaceListing | null> {
   const space = spaceKey(workspaceId)
   const last = loads.get(space)
@@ -53,12 +53,12 @@ export function readSpaceListing(workspaceId: string): Promise<SpaceListing | nu
   return load.result
 }
 
-/** As the server had it when this device last heard of it, without a question. */
+/** Returns the last known listing without a request. */
 export async function recallSpaceListing(workspaceId: string): Promise<SpaceListing | undefined> {
   return known?.space === spaceKey(workspaceId) ? known.listing : readStored(workspaceId)
 }
 
-/** The title of a living note, as far as the lists of this page know it: also while the server is away. */
+/** Returns the title of a note that isn't in the trash, if this page has it in its listing. Works offline. */
 export function findListedTitle(noteId: string): string | undefined {
   if (!known?.space.startsWith(`${getOfflineScope()} `)) return undefined
   const note = known.listing.parts.map(({ notes }) => notes.get(noteId)).find((found) => found)
@@ -72,7 +72,7 @@ async function bring(
   workspaceId: string,
   before: Promise<unknown> | undefined,
 ): Promise<SpaceListing | null> {
-  // Lists and tree often ask in the same moment.
+  // Lists and tree often ask at the same time.
   if (before) await giveWay(before, spaceKey(workspaceId))
   const space = spaceKey(workspaceId)
   if (known?.space !== space) {
@@ -86,7 +86,7 @@ async function bring(
   if (answer.mark === undefined) return null
   let listing = applyListing(at?.listing, answer)
   if (answer.isWhole) {
-    // All of it may be some minutes old.
+    // A complete listing may have taken minutes to load: fetch the changes since.
     const rest = await requestListing(workspaceId, client, listing)
     if (rest.mark !== undefined) listing = applyListing(listing, rest)
   }
@@ -97,7 +97,7 @@ async function bring(
   return listing
 }
 
-/** All of a space may take minutes on a slow line. Asked for once more, it would take twice as long. */
+/** Waits for an earlier load. A complete listing may take minutes on a slow connection, and two at once twice as long. */
 async function giveWay(before: Promise<unknown>, space: string): Promise<void> {
   const ended = before.then(
     () => true,
@@ -111,7 +111,7 @@ async function giveWay(before: Promise<unknown>, space: string): Promise<void> {
 }
 
 async function readStored(workspaceId: string): Promise<SpaceListing | undefined> {
-  // The lists come before the sync engine has begun.
+  // Lists are read before the sync engine has started.
   if (!isReady()) setCurrentUser(getTokenUserId())
   try {
     const db = await getLocalDb()
@@ -122,7 +122,7 @@ async function readStored(workspaceId: string): Promise<SpaceListing | undefined
   }
 }
 
-/** What the local store is known to have of the space. */
+/** The workspace's listing that the local store is known to have. */
 function getStoredListing(workspaceId: string): SpaceListing | undefined {
   return known?.space === spaceKey(workspaceId) ? known.stored : undefined
 }
@@ -131,7 +131,7 @@ function setStoredListing(workspaceId: string, listing: SpaceListing): void {
   if (known?.space === spaceKey(workspaceId)) known.stored = listing
 }
 
-/** By it the server knows how long deletions have to be remembered for this device. */
+/** Identifies this device, so that the server knows how long to remember deletions for it. */
 function getClientId(): string {
   try {
     const id = localStorage.getItem(clientKey) ?? randomUuid()
@@ -153,8 +153,8 @@ function storeSoon(workspaceId: string): void {
 }
 
 /**
- * Brings the device's copies of notes and folders to what the listing says, in one transaction with its mark. What still
- * waits for the server stays as it is; of notes that are gone, nothing else does.
+ * Updates the local copies of notes and folders to match the listing, in one transaction with its marker. Notes with unsent
+ * changes are kept unchanged; all other data of deleted notes is removed.
  */
 export async function storeListing(workspaceId: string, listing: SpaceListing): Promise<void> {
   const stored = getStoredListing(workspaceId)
@@ -187,7 +187,7 @@ export async function storeListing(workspaceId: string, listing: SpaceListing): 
   if (gone.length > 0) void forgetOnDevice(gone)
 }
 
-/** The notes were deleted, or taken from this user. */
+/** Deletes the local data of notes that were deleted, or that the user has lost access to. */
 export async function forgetOnDevice(noteIds: readonly string[]): Promise<void> {
   const userId = getCurrentUserId()
   if (!userId) return
@@ -199,7 +199,7 @@ export async function forgetOnDevice(noteIds: readonly string[]): Promise<void> 
   }
 }
 
-/** Thousands may lie in the trash for weeks. They count again only when the device has got something of them since. */
+/** Returns notes removed or trashed since the last listing. Older ones only if the device has stored them again since. */
 async function findGoneSince(
   before: readonly ListedPart[],
   now: readonly ListedPart[],
@@ -226,7 +226,7 @@ type Store<T extends 'notes' | 'notebooks'> = IDBPObjectStore<
   'readwrite'
 >
 
-/** Once: the device has notes of the space, and nobody knows what they were brought with. */
+/** Checks all stored notes of the workspace. Only needed once, if the listing that they belong to is unknown. */
 async function lookThrough(
   store: Store<'notes'>,
   listing: SpaceListing,

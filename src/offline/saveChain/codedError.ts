@@ -5,12 +5,12 @@ export interface CodedError extends Error {
   status?: number
   /** The server's version of the note. */
   currentVersion?: number
-  /** The server's text is another than the one this edit began with. */
+  /** The server's text differs from the one that this edit is based on. */
   baseContentMismatch?: boolean
-  /** The change waits in the offline queue: there is no need to queue it again. */
+  /** The change is already in the offline queue: don't queue it again. */
   queued?: boolean
   noteId?: string
-  /** The note as the server has it. */
+  /** The server's current note. */
   server?: Note
   /** The version that the failed request was sent with. */
   saveBaseVersion?: number

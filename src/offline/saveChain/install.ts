@@ -8,7 +8,7 @@ import { serialQueue } from './serialQueue'
 import { titleSync, watchTitles } from './titleSync'
 import type { UpdateNote } from './updateNote'
 
-/** From the client outwards; each wraps the one before. Later layers may still replace `api.updateNote`. */
+/** Innermost first: each guard wraps the one before. Later layers may still replace `api.updateNote`. */
 const guards: [flag: string, guard: (next: UpdateNote) => UpdateNote][] = [
   ['__SORNA_NOTE_SYNC_SAFETY_V1__', syncSafety],
   ['__SORNA_NOTE_UPDATE_RESPONSE_GUARD_V1__', responseGuard],
@@ -16,7 +16,7 @@ const guards: [flag: string, guard: (next: UpdateNote) => UpdateNote][] = [
   ['__sornaKnowledgeTreeTitleSyncBridgeInstalled', titleSync],
 ]
 
-/** Whoever finds a note twice sees by it how each of the two has come about. */
+/** Traces created notes, to find the cause of duplicate ones. */
 function traceNewNotes(next: Api['createNote']): Api['createNote'] {
   return async (...args) => {
     const note = await next(...args)

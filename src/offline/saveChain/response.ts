@@ -5,7 +5,7 @@ import { announce } from '@/lib/events'
 import { makeCodedError } from './codedError'
 import type { UpdateNote } from './updateNote'
 
-/** A note as only the server gives it: those kept on the device may lack their owner or their text. */
+/** Whether the value is a complete note from the server. Local copies may lack the owner or the text. */
 export function isCompleteNoteResponse(value: unknown, noteId?: string): value is Note {
   const note = (value ?? {}) as Record<string, unknown>
   return (
@@ -25,17 +25,17 @@ export function announcePendingSave(detail: { noteId: string } & Record<string, 
   announce('sorna:note-sync-pending', { ...detail, queued: true })
 }
 
-/** What a save has come to. One that the server refused throws. */
+/** The result of a save. A refused save throws instead. */
 type SaveAnswer = { state: 'saved'; note: Note } | { state: 'waiting'; updatedAt?: string }
 
-/** Only a complete note of the requested id counts as saved: half an answer confirms nothing. */
+/** Only a complete note with the requested id counts as saved; an incomplete response confirms nothing. */
 export function readSaveAnswer(answer: unknown, noteId: string): SaveAnswer {
   if (!isQueuedResponse(answer) && isCompleteNoteResponse(answer, noteId)) return { state: 'saved', note: answer }
   const updatedAt = (answer as Partial<Note> | null)?.updatedAt
   return { state: 'waiting', ...(updatedAt && { updatedAt }) }
 }
 
-/** Callers get the saved note, or an error that says that their text waits. */
+/** Returns the saved note, or throws an error if the text was queued. */
 export function responseGuard(next: UpdateNote): UpdateNote {
   return async (noteId, payload) => {
     const answer = readSaveAnswer(await next(noteId, payload), noteId)

@@ -52,7 +52,7 @@ export function isVersionConflict(error: unknown): boolean {
   return status === 409 || code === 'VERSION_CONFLICT'
 }
 
-/** No save overwrites newer text on the server, and none is lost on the way there. */
+/** Ensures that no save overwrites newer text on the server, and that failed saves are queued. */
 export function syncSafety(next: UpdateNote): UpdateNote {
   return async (noteId, payload) => {
     if (!hasContentFields(payload)) return next(noteId, payload)
@@ -62,7 +62,7 @@ export function syncSafety(next: UpdateNote): UpdateNote {
         status: 400,
       })
     }
-    // The response guard tells the caller that the text waits.
+    // The response guard reports to the caller that the text is queued.
     if (hasOpenConflict(noteId, version)) return holdConflictedSave(noteId, payload, version) as Note
     saveDraftFromPayload(noteId, payload, version)
     return asCurrentWriter(noteId, () => new Save(next, noteId, payload, version).run())
@@ -71,11 +71,11 @@ export function syncSafety(next: UpdateNote): UpdateNote {
 
 class Save {
   private readonly startedAt = Date.now()
-  /** What the caller asked for. Fields left to somebody else are settled with it. */
+  /** The caller's payload. Fields that were omitted in favour of others' changes are also settled with it. */
   private readonly asked: NoteChange
-  /** What is sent holds changes of others, too. */
+  /** The payload includes merged changes of others. */
   private isJoined = false
-  /** Words of it were typed while the server was away. */
+  /** Some of the text was typed while the server couldn't be reached. */
   private hasWaited = false
 
   constructor(
@@ -90,14 +90,14 @@ class Save {
   async run(): Promise<Note> {
     const queued = loadOfflineQueue().filter(({ noteId }) => noteId === this.noteId)
     if (queued.some(({ type }) => type === 'createNote')) return this.queue(new TypeError('network'), 'newNote')
-    // What already waits for the server gets the new text first: whoever sends it then sends the newest.
+    // Update the queued text first, so that a queue run sends the newest text.
     const ownWait = queued.find(
       (item) => item.page === pageId && !isVersionConflictItem(item) && hasContentFields(item.body),
     )
     if (ownWait && !this.isOutdatedBy(ownWait)) this.enqueue()
     this.hasWaited = ownWait !== undefined
     if (isMergeBaseUnsent(this.noteId) && navigator.onLine !== false) {
-      // Each window's words are best brought by itself, in their order. Without a server, all wait.
+      // Send the queued texts of all windows first, in their order. If the server can't be reached, all stay queued.
       await this.readServer()
       await sendQueue()
     }
@@ -117,12 +117,12 @@ class Save {
     }
   }
 
-  /** This save had to wait for its turn, and the writer's last words were kept meanwhile. */
+  /** Whether newer text was queued while this save was waiting for an earlier one. */
   private isOutdatedBy({ body, ancestry }: OfflineQueueItem, { content } = this.payload): boolean {
     return content !== undefined && body?.content !== content && descendsFrom(ancestry, 'content', content)
   }
 
-  /** While this save was on its way, the queue has got newer words that hold it, or a newer title. */
+  /** Whether newer text that includes this save, or a newer title, was queued during the request. */
   private isOvertaken(): boolean {
     const { own, noteId, startedAt } = this
     return loadOfflineQueue().some((item) => {
@@ -132,11 +132,11 @@ class Save {
   }
 
   private async send(): Promise<Note> {
-    // The request may arrive though its answer does not. The editor goes on from this text, on the version it knows.
+    // The server may receive the request even if the response is lost. The editor continues on the version that it knows.
     if (navigator.onLine !== false) {
       const asked = Number(this.asked.version)
       if (this.version !== asked) rememberSentText(this.noteId, this.version, this.payload)
-      // The editor doesn't know what others have changed, and must not pass for having changed it back.
+      // The editor lacks the changes of others, which must not look as if the user had undone them.
       rememberSentText(this.noteId, asked, this.isJoined ? this.asked : this.payload)
       if (this.isJoined) keepSent(this.noteId, this.asked.content, ancestryOf(this.noteId, asked))
       keepSent(this.noteId, this.payload.content, ancestryOf(this.noteId, this.version))
@@ -152,7 +152,7 @@ class Save {
     return isConfirmedSave(answer.note, this.payload, this.version) ? this.confirm(answer.note) : answer.note
   }
 
-  /** Never left to the queue: the writer's next words would join it there, and those of others be gone. */
+  /** Merged text is never queued: the user's next text would replace it there, and undo the changes of others. */
   private async sendJoined(payload: NoteChange): Promise<Note> {
     try {
       return await api.updateNoteConfirmed(this.noteId, payload)
@@ -168,7 +168,7 @@ class Save {
     return note
   }
 
-  /** The note was read from this device. null: the server's text is still the one this edit began with. */
+  /** Checks an edit of a local copy. Returns null if the server still has the text that the edit is based on. */
   private async verifyBase(): Promise<Note | null> {
     const mark = getOfflineSnapshot(this.noteId)
     const server = await this.readServer()
@@ -195,7 +195,7 @@ class Save {
     recordNoteConflict(this.noteId, own as NotePayload, Number(own.version), server, reason)
   }
 
-  /** What can't be written there any more ends as text in conflict does, in a note of its own. */
+  /** If the note can't be edited any more, marks the text as a conflict, so that it becomes a copy. */
   private asRefusal(error: unknown): unknown {
     if (!isNoteInaccessible(error) || this.payload.content === undefined) return error
     this.file(null, 'VERSION_CONFLICT')
@@ -212,12 +212,12 @@ class Save {
     })
   }
 
-  /** The server's real copy. Without it there is no conflict, only a save that waits. */
+  /** Reads the note from the server. If that fails, there is no conflict, and the save is queued. */
   private async readServer(): Promise<Note> {
     const written = ancestryOf(this.noteId, this.version)
     try {
       const server = await readNoteFromServer(this.noteId)
-      // The words of other windows that this text grew from may still be on their way to the same version.
+      // The text of other windows that this text is based on may not have been sent yet.
       const isAhead =
         server.version === this.version && hasNewerMergeBase({ base: mergeBaseOf(server), passed: [] }, written)
       if (written && isAhead) {
@@ -240,13 +240,13 @@ class Save {
   private async continueOn(server: Note, refuse: () => Error): Promise<Note | null> {
     const ancestry = ancestryOf(this.noteId, this.version)
     const isTitleAlone = this.payload.content === undefined
-    // The pane would take the new version for its own text and write that over somebody else's. A shared text isn't saved.
+    // The pane would treat the new version as its own text, and overwrite others' changes. Shared notes aren't saved this way.
     if (isTitleAlone && !isSharedHere(this.noteId) && !descendsFrom(ancestry, 'content', server.content)) {
-      // The queue brings it at once: until then the pane shows nothing of what others write.
+      // The queue sends it at once: until then, the pane shows no changes of others.
       setTimeout(sendQueue)
       return this.queue(new TypeError('network'), 'nameAlone')
     }
-    // The pane sees to the words. Until then, they are in their draft.
+    // The pane moves the text into the new format. Until then, it is kept in its draft.
     if (isOtherFormat(this.payload, server) && !isTitleAlone && hasConversionHandler(this.noteId)) {
       throw makeCodedError('NOTE_CONVERTED', '', { status: 409, server })
     }
@@ -259,7 +259,7 @@ class Save {
     return null
   }
 
-  /** The writer's own text, and the version that it was written on. */
+  /** The user's own text, with the version that it is based on. */
   private get own(): NoteChange {
     return this.isJoined ? this.asked : { ...this.payload, version: this.version }
   }

@@ -5,7 +5,7 @@ import { hasContentFields, hasRemoteChanges, rememberOwnText } from '../mergeBas
 import { type CodedError, makeCodedError } from './codedError'
 import type { UpdateNote } from './updateNote'
 
-/** A save that changes nothing may leave the version as it is. */
+/** Whether the response confirms the save. The version may stay the same if nothing has changed. */
 export function isConfirmedSave(note: Note, payload: NoteChange, version: number): boolean {
   if (isVersionAdvanced(version, note.version)) return true
   const fields = ['title', 'content'] as const
@@ -27,7 +27,7 @@ export function serialQueue(next: UpdateNote): UpdateNote {
     const { version, ...changes } = payload
     const isSerial = hasContentFields(payload) && Number.isFinite(version) && !hasOpenConflict(noteId, version)
     if (!isSerial) return next(noteId, payload)
-    // It may leave after the page has kept its last words for the next one, and those have grown from it.
+    // The request may be sent after the closing page has stored newer text, which is based on this one.
     if (navigator.onLine !== false) rememberOwnText(noteId, version!, payload)
     return (await queue.enqueue({ key: noteId, baseVersion: version!, payload: changes })).result
   }
@@ -37,7 +37,7 @@ interface SaveOutcome<Payload, Answer> {
   noteId: string
   /** The version sent. */
   baseVersion: number
-  /** The payload sent: later ones may have joined. */
+  /** The payload sent, which may include later ones. */
   payload: Payload
   result: Answer
 }
@@ -49,7 +49,7 @@ interface Waiter<Payload, Answer> {
 
 interface NoteSaveBatch<Payload, Answer> {
   payload: Payload
-  /** What its writer knew: others' text may have come on screen while an older save was on its way. */
+  /** The version that the editor showed: it may have received others' text during an older save. */
   version: number
   waiters: Waiter<Payload, Answer>[]
 }
@@ -61,8 +61,8 @@ interface KeyState<Payload, Answer> {
 }
 
 /**
- * One save of a note at a time, each on the version that the one before reached. Saves that come meanwhile join into one
- * follower, and all their callers get its result.
+ * Runs one save of a note at a time, each based on the version that the previous one reached. Saves requested in the
+ * meantime are combined into one, and all of their callers get its result.
  */
 class NoteUpdateSerialQueue<Payload, Answer extends { version: number }> {
   private readonly states = new Map<string, KeyState<Payload, Answer>>()
@@ -75,7 +75,7 @@ class NoteUpdateSerialQueue<Payload, Answer extends { version: number }> {
       _payload,
       version,
     ) => isVersionAdvanced(version, result.version),
-    /** The version that the next payload may be sent on. */
+    /** Returns the version that the next payload is based on. */
     private readonly reach: (result: Answer, payload: Payload, version: number) => number = (
       result,
       _payload,
@@ -94,13 +94,13 @@ class NoteUpdateSerialQueue<Payload, Answer extends { version: number }> {
   }): Promise<SaveOutcome<Payload, Answer>> {
     const state = this.states.get(key) ?? { confirmedVersion: baseVersion, pending: null, isRunning: false }
     this.states.set(key, state)
-    // An idle note may have been opened again since, with a restored text on an older version: its caller knows best.
+    // The note may have been opened again since, with restored text on an older version: use the caller's version.
     if (!state.isRunning) state.confirmedVersion = baseVersion
     return new Promise((resolve, reject) => {
       const waiter = { resolve, reject }
       if (state.pending) {
         state.pending.payload = this.mergePayload(state.pending.payload, payload)
-        // A name alone says nothing about the text.
+        // A title alone doesn't change the version that the text is based on.
         if ((payload as NoteChange).content !== undefined) state.pending.version = baseVersion
         state.pending.waiters.push(waiter)
       } else state.pending = { payload, version: baseVersion, waiters: [waiter] }
@@ -123,11 +123,11 @@ class NoteUpdateSerialQueue<Payload, Answer extends { version: number }> {
           throw makeCodedError('SAVE_NOT_CONFIRMED', 'Server did not confirm a newer version')
         }
         state.confirmedVersion = this.reach(result, payload, baseVersion)
-        // The follower holds this text too: one answer for all.
+        // The next save includes this text: its callers get that result.
         if (state.pending) state.pending.waiters.unshift(...waiters)
         else for (const { resolve } of waiters) resolve({ noteId: key, baseVersion, payload, result })
       } catch (error) {
-        // The follower goes its own way: "queued" or "refused" was said about this payload, not about its own.
+        // The error applies only to this payload: the next save runs independently.
         if (error && typeof error === 'object') (error as CodedError).saveBaseVersion = baseVersion
         for (const { reject } of waiters) reject(error)
       }

@@ -8,7 +8,7 @@ import { clearOfflineSnapshot } from '../mergeBase/snapshots'
 import { settleQueuedText } from '../queue/coalesce'
 import { changeQueue, loadOfflineQueue } from '../queue/items'
 
-/** The server holds `sent`, a save that left at `sentAt`: nothing here needs to send or restore it any more. */
+/** Call when the server has confirmed `sent`, which was sent at `sentAt`. Removes it from queue and drafts. */
 export function settleSave(confirmed: Note, sent: NotePayload, sentAt: number): void {
   const ancestry = ancestryOf(confirmed.id, sent.version)
   rememberServerText(confirmed)
@@ -21,8 +21,8 @@ export function settleSave(confirmed: Note, sent: NotePayload, sentAt: number): 
 }
 
 /**
- * The same for a save that did not go through `api.updateNote`. Without `sentAt`, all that this page has kept of the note
- * counts as older.
+ * Like `settleSave`, for a save that didn't use `api.updateNote`. Without `sentAt`, everything that this page has stored of
+ * the note counts as older.
  */
 export function confirmNoteSave(note: Note, sentAt = Date.now()): void {
   settleSave(note, note, sentAt)

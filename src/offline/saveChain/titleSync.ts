@@ -5,7 +5,7 @@ import type { UpdateNote } from './updateNote'
 
 const titles = new Map<string, string>()
 
-/** Learns titles from whatever the client reads. */
+/** Remembers the titles of all notes that the client reads. */
 export function watchTitles(api: Api): void {
   wrapApiMember(api, 'getNote', remembering)
   wrapApiMember(api, 'getNotes', remembering)
@@ -27,7 +27,7 @@ function rememberTitles(answer: unknown): void {
   if (typeof id === 'string' && typeof title === 'string') titles.set(id, title)
 }
 
-/** Tells the knowledge tree when a save gave a note another title. */
+/** Notifies the knowledge tree when a save has changed a note's title. */
 export function titleSync(next: UpdateNote): UpdateNote {
   return async (noteId, payload) => {
     const before = titles.get(noteId)

@@ -18,11 +18,11 @@ beforeEach(() => {
   signIn('u1')
   setCurrentUser('u1')
   vi.stubGlobal('indexedDB', new IDBFactory())
-  // A network that lets everything through but the line.
+  // A network that blocks only WebSocket connections.
   vi.spyOn(realtimeClient, 'isOpen').mockReturnValue(false)
   vi.spyOn(realtimeClient, 'connect').mockImplementation(() => {})
   const note = { id: 'n1', title: 'Title', content: 'stored', contentText: 'stored', version: 3 }
-  // Too large for the document, say.
+  // For example because it is too large for the document.
   vi.stubGlobal('fetch', async (address: string | Request) => {
     const isExchange = String(address instanceof Request ? address.url : address).endsWith('/yjs/exchange')
     return isExchange ? Response.json({ error: 'Refused' }, { status: 409 }) : Response.json(note)
@@ -35,19 +35,22 @@ afterEach(() => {
   localStorage.clear()
 })
 
-it.each([false, true])('words without a line leave as a whole, unless somebody writes on (%s)', async (isWrittenIn) => {
-  const provider = openSharedNote('n1')!
-  await provider.copy.loaded
-  provider.text.insert(0, 'left here')
-  const leaving = fallBackToFullSave(provider, { isOfEarlierVisit: false })
-  if (isWrittenIn) openSharedNote('n1')
-  expect(await leaving).toBe(!isWrittenIn)
-  expect(loadOfflineQueue().map(({ body }) => body?.content)).toEqual(isWrittenIn ? [] : ['left here'])
-  if (isWrittenIn) await closeSharedNote(provider)
-  await closeSharedNote(provider)
-})
+it.each([false, true])(
+  'saves the full text if the document can not be synced, unless it is open (%s)',
+  async (isWrittenIn) => {
+    const provider = openSharedNote('n1')!
+    await provider.copy.loaded
+    provider.text.insert(0, 'left here')
+    const leaving = fallBackToFullSave(provider, { isOfEarlierVisit: false })
+    if (isWrittenIn) openSharedNote('n1')
+    expect(await leaving).toBe(!isWrittenIn)
+    expect(loadOfflineQueue().map(({ body }) => body?.content)).toEqual(isWrittenIn ? [] : ['left here'])
+    if (isWrittenIn) await closeSharedNote(provider)
+    await closeSharedNote(provider)
+  },
+)
 
-it('words of an earlier visit take no place of what this page has written since', async () => {
+it('does not replace newer text of this page by text of an earlier session', async () => {
   const provider = openSharedNote('n1')!
   await provider.copy.loaded
   provider.text.insert(0, 'left here')
@@ -61,7 +64,7 @@ it('words of an earlier visit take no place of what this page has written since'
   await closeSharedNote(provider)
 })
 
-it('words that have arrived stand in the note on this device, too: the server’s own row follows later', async () => {
+it('updates the local copy with sent text before the server has updated the note', async () => {
   const provider = openSharedNote('n1')!
   await provider.copy.loaded
   provider.text.insert(0, 'left here')

@@ -29,8 +29,8 @@ let running: Promise<void> | null = null
 let isAskedAgain = false
 
 /**
- * Brings to the server what earlier visits left in the copies of shared notes, though nobody opens them. Whoever asks
- * during a run waits for it, and for another one: more may have been left since it began.
+ * Sends text that earlier sessions left in the local documents of shared notes, without opening the notes. A call during a
+ * run also waits for another run, since more may have been left since the first one began.
  */
 export function deliverSharedNotes(): Promise<void> {
   isAskedAgain = running !== null
@@ -58,7 +58,7 @@ async function deliverLeftNotes(): Promise<void> {
     if (!provider) return
     try {
       const isStored = hasLine && (await provider.whenStored(answerTimeout)) && provider.hasReadCopy
-      // Until the server's own note follows, whoever opens it finds the words in this device's copy.
+      // Store the text in the local copy: the server updates the note itself only later.
       if (isStored) await keepText(provider)
       const server = isStored ? await readNoteFromServer(noteId).catch(() => null) : null // the words are there anyway
       if (server?.isTrashed) notifyNoteTrashed(server)
@@ -82,7 +82,7 @@ async function keepText({ noteId, text }: YjsNoteProvider): Promise<void> {
 
 const plainTextOf = (content: string) => markdownToPlainText(content, t('links.defaultLabel'))
 
-/** Some networks let everything through but this line. */
+/** Resolves to whether the WebSocket is open. Some networks block only that. */
 function waitForLine(): Promise<boolean> {
   if (realtimeClient.isOpen()) return Promise.resolve(true)
   return new Promise((resolve) => {
@@ -98,15 +98,15 @@ function waitForLine(): Promise<boolean> {
 }
 
 /**
- * For words that the document won't take, by the line or by a request: the whole text goes the way of every save, on the version that it grew from, so
- * that a newer one on the server keeps its place and this one becomes a copy. `false`: they wait for a better moment.
+ * For text that the shared document doesn't accept, neither by WebSocket nor by request: saves the complete text like any
+ * other note, based on its original version, so that it can't overwrite a newer one. Returns `false` if it must be retried.
  */
 export async function fallBackToFullSave(
   provider: YjsNoteProvider,
   { isOfEarlierVisit }: { isOfEarlierVisit: boolean },
 ): Promise<boolean> {
   const { noteId, copy, text } = provider
-  // Without an answer from the server, it is the moment that is refused, and not the words.
+  // The server hasn't responded: the failure is temporary, and not caused by the text.
   if (!provider.getRefusal() && realtimeClient.isOpen()) return false
   await copy.loaded
   if (!provider.hasLocalText || (await provider.exchange())) return true
@@ -114,7 +114,7 @@ export async function fallBackToFullSave(
     if (isNoteInaccessible(error)) return null
     throw error
   })
-  // Somebody has opened the note meanwhile, and writes on in this document.
+  // The note was opened in the meantime, and its pane uses this document.
   if (isWrittenInBeside(provider)) return false
   const content = text.toString()
   if (content !== (server && normalizeLineEndings(server.content))) {
@@ -130,7 +130,7 @@ export async function fallBackToFullSave(
   return true
 }
 
-/** What is new in the words must be known where the note has got another format. undefined: they become a copy. */
+/** The ancestry of the unsent text, needed if the note was converted. If it is undefined, the text becomes a copy. */
 async function ancestryOfWaiting({ id, title }: Note): Promise<Ancestry | undefined> {
   const content = await recallSharedMergeBase(id)
   if (content === undefined) return undefined

@@ -1,6 +1,6 @@
 export interface DurabilitySnapshot {
   status: 'error' | 'saving' | 'local' | 'saved' | 'idle'
-  /** Something typed here is not known to be on the server. */
+  /** There are local changes that the server hasn't confirmed. */
   dirty: boolean
   lastPersistedAt: string | null
   errorCode: string | null
@@ -8,7 +8,7 @@ export interface DurabilitySnapshot {
 
 /** Counts the changes of one shared note that the server has not stored yet. */
 export function createDurabilityTracker() {
-  /** How many changes each operation carries. */
+  /** Number of changes in each operation. */
   const pending = new Map<string, number>()
   let localOnlyChanges = 0
   let lastPersistedAt: string | null = null
@@ -67,7 +67,7 @@ export function createDurabilityTracker() {
       errorCode = null
       return getSnapshot()
     },
-    /** The server holds everything that is here. */
+    /** Call when the server has all local changes. */
     markServerBaseline(persistedAt: string): DurabilitySnapshot {
       pending.clear()
       localOnlyChanges = 0

@@ -1,4 +1,4 @@
-/* The door to notes that are written together. It is loaded on first use. */
+/* Entry point for collaboratively edited notes, loaded on first use. */
 
 export { fallBackToFullSave } from './deliver'
 export type { DurabilitySnapshot } from './durability'

@@ -9,27 +9,27 @@ export function buildYjsDatabaseName(noteId: string, userId: string): string {
   return documentDbPrefix({ server: getServerScope(), userId }) + namePart(noteId)
 }
 
-/** Documents made apart from one another would be joined into one text that says everything twice. */
+/** Whether two documents have a common origin. Merging independent ones would duplicate the text. */
 export function haveCommonHistory(doc: Y.Doc, state: Uint8Array): boolean {
   const own = doc.store.clients
   const others = Y.decodeStateVector(Y.encodeStateVectorFromUpdate(state))
   return own.size === 0 || others.size === 0 || [...others.keys()].some((client) => own.has(client))
 }
 
-/** The layout is fixed: browsers hold databases of it from long ago. */
+/** The layout is fixed: existing browser databases use it. */
 interface CopySchema extends DBSchema {
   updates: { key: number; value: Uint8Array }
   custom: { key: string; value: unknown }
 }
 
-/** The document of one shared note in this browser: every change is written the moment it is made. */
+/** The local copy of a shared note's document. Every change is stored immediately. */
 export class LocalCopy {
   /** Resolves once the document holds what was stored; rejects when the database can't be opened. */
   readonly loaded: Promise<void>
   /** The note's version that this document is at least as new as, and its title then. */
   version = 0
   title = ''
-  /** Storage refused a change: the document in memory is the only one that is whole. */
+  /** A change couldn't be stored: only the document in memory is complete. */
   isBehind = false
   private db: IDBPDatabase<CopySchema> | null = null
   private stored = 0
@@ -50,7 +50,7 @@ export class LocalCopy {
         db.createObjectStore('custom')
       },
       terminated: () => this.lose(),
-      // The note was taken from this user, or they have signed out: it goes from the device.
+      // The database is being deleted, because the user has lost access or signed out.
       blocking: () => this.lose(),
     })
     if (this.isClosed) {
@@ -90,14 +90,14 @@ export class LocalCopy {
     if (origin !== this && this.db) void (this.isBehind ? this.writeWhole() : this.write(update))
   }
 
-  /** Only this closes a gap: what comes after a change that found no room may find some. */
+  /** Stores the complete document. Needed after a change that couldn't be stored, even if later ones could. */
   private async writeWhole(): Promise<void> {
     if (!(await this.write(Y.encodeStateAsUpdate(this.doc)))) return
     this.isBehind = false
     await this.writeDescription()
   }
 
-  /** Takes in what other windows have written here since. `null`: it can't be read. Else whether there was any. */
+  /** Loads changes that other windows have stored since. Returns whether there were any, or `null` if reading fails. */
   async catchUp(): Promise<boolean | null> {
     if (!this.db) return null
     const updates = await this.db.getAll('updates')
@@ -114,7 +114,7 @@ export class LocalCopy {
     return isNew
   }
 
-  /** There may be room by now. */
+  /** Stores the complete document if an earlier change couldn't be stored. */
   async tryAgain(): Promise<void> {
     if (this.isBehind) await this.writeWhole()
   }
@@ -124,7 +124,7 @@ export class LocalCopy {
     try {
       const transaction = this.db.transaction('updates', 'readwrite', { durability: 'relaxed' })
       const adding = transaction.store.add(update)
-      // Said at once, it is done even if the page ends here.
+      // An explicit commit completes even if the page is closed now.
       transaction.commit()
       await Promise.all([adding, transaction.done])
       this.stored += 1
@@ -137,7 +137,7 @@ export class LocalCopy {
     }
   }
 
-  /** In one transaction, so that no change of another window gets between. */
+  /** Merges the stored updates, in one transaction so that no change of another window is lost. */
   private async merge(): Promise<void> {
     if (!this.db) return
     this.stored = 1
@@ -171,7 +171,7 @@ export class LocalCopy {
     this.db = null
   }
 
-  /** Empties the database. Call once this document's text is stored elsewhere; other windows have to write theirs again. */
+  /** Empties the database. Call once the text is stored elsewhere. Other windows must store their documents again. */
   async discard(): Promise<void> {
     const { db } = this
     this.doc.off('update', this.keep)

@@ -4,7 +4,7 @@ import { setMemoryOnly } from './sharedNotes'
 import { rememberOpened } from './unopened'
 
 /*
- * The documents that this page has open. A note has one, whoever asks for it: the server knows pages, not panes.
+ * The open documents of this page. All panes that show a note share one, since the server distinguishes only pages.
  */
 
 interface OpenNote {
@@ -12,7 +12,7 @@ interface OpenNote {
   users: number
 }
 
-/** What was typed last still leaves after its pane has closed. */
+/** After its pane is closed, a document stays open for up to this time (ms) to send the last changes. */
 const lastWordsTimeout = 10_000
 const lookAgainDelay = 5000
 const nameKey = 'sorna-self-username'
@@ -20,15 +20,15 @@ const open = new Map<string, OpenNote>()
 
 export const isSharedNoteOpen = (noteId: string) => open.has(noteId)
 
-/** Notes that are open here take in what closed windows have left of them. */
+/** Loads text that closed windows have left into the open documents. */
 export async function takeUnreadOfOpenNotes(): Promise<void> {
   await Promise.all([...open.values()].map(({ provider }) => provider.takeUnread()))
 }
 
-/** More than one have asked for it. */
+/** Whether the document has another user, such as an open pane. */
 export const isWrittenInBeside = ({ noteId }: YjsNoteProvider) => (open.get(noteId)?.users ?? 0) > 1
 
-/** null: nobody is signed in. Each call ends with one of `closeSharedNote`. */
+/** Returns null if no user is signed in. Call `closeSharedNote` once for each call. */
 export function openSharedNote(noteId: string): YjsNoteProvider | null {
   const userId = getCurrentUserId()
   if (!userId) return null
@@ -41,7 +41,7 @@ export function openSharedNote(noteId: string): YjsNoteProvider | null {
   }
   const provider = new YjsNoteProvider(noteId, { userId, username: localStorage.getItem(nameKey) ?? '' })
   open.set(noteId, { provider, users: 1 })
-  // Whoever comes back to what is written here may do so without the server: by then the browser has this.
+  // Preload this module: the note may be opened again while the server can't be reached.
   import('./unsentSharedText').catch(() => {})
   return provider
 }
@@ -65,7 +65,7 @@ export async function closeSharedNote(provider: YjsNoteProvider): Promise<void> 
   provider.doc.destroy()
 }
 
-/** Words that found no room on this device are nowhere else: their document stays until the server or the device has them. */
+/** Keeps a document open whose text couldn't be stored on this device, until the server or the device has it. */
 async function holdUntilSafe(note: OpenNote): Promise<void> {
   const { provider } = note
   const isAlone = () => note.users === 0 && !provider.isKept && !provider.getRefusal()

@@ -13,7 +13,7 @@ import { buildYjsDatabaseName, LocalCopy } from './localCopy'
 import { YjsNoteProvider } from './provider'
 import { countWaitingSharedNotes, sharedMarkPrefix } from './sharedNotes'
 
-/** What the page has sent. */
+/** Messages that the page has sent. */
 let sent: { type: string; noteId: string; operationId?: string; update?: string }[]
 let isOpen: boolean
 let server: Y.Doc
@@ -56,7 +56,7 @@ async function open(): Promise<YjsNoteProvider> {
 const answerJoin = () =>
   realtimeClient.emit('y:sync', { noteId: 'n1', state: bytesToBase64(Y.encodeStateAsUpdate(server)) })
 
-/** After a reload, the page that left the words is another one. */
+/** After a reload, the text belongs to a closed page. */
 function leaveMarkToEarlierPage(): void {
   for (const [key, mark] of Object.entries({ ...localStorage })) {
     if (!key.startsWith(sharedMarkPrefix)) continue
@@ -68,7 +68,7 @@ function leaveMarkToEarlierPage(): void {
 const refuse = (code: YjsRefusal) =>
   realtimeClient.emit('error', { noteId: 'n1', operationId: updates().at(-1)?.operationId, code })
 
-it('sends each change, and calls it saved once the server has stored it', async () => {
+it('sends each change, and reports it as saved once the server has stored it', async () => {
   await open()
   answerJoin()
   expect(provider.getDurabilityState().status).toBe('saved')
@@ -84,7 +84,7 @@ it('sends each change, and calls it saved once the server has stored it', async 
   expect(server.getText('content').toString()).toBe('stored words')
 })
 
-it('keeps what is written without a line, counts it, and brings it over with one difference, also after a reload', async () => {
+it('keeps and counts offline changes, and sends them in one update, also after a reload', async () => {
   await open()
   answerJoin()
   isOpen = false
@@ -106,7 +106,7 @@ it('keeps what is written without a line, counts it, and brings it over with one
   expect(countWaitingSharedNotes()).toBe(0)
 })
 
-it('knows what the server has of a text that is being written', async () => {
+it('returns the part of the text that the server has stored', async () => {
   await open()
   expect(provider.readStoredText()).toBe(null)
   answerJoin()
@@ -148,7 +148,7 @@ it.each([
   expect(updates()).toHaveLength(1)
 })
 
-it('joins anew, once, when the server lacks a change, and gives up only if joining never helps', async () => {
+it('joins again when the server lacks a change, and gives up only if that never helps', async () => {
   const joinAgain = () => {
     vi.advanceTimersByTime(2000)
     answerJoin()
@@ -170,14 +170,14 @@ it('joins anew, once, when the server lacks a change, and gives up only if joini
   expect(provider.getRefusal()).toBe('incomplete')
 })
 
-it('has no words to save when it was only shut out', async () => {
+it('has no text to save if it was refused without changes', async () => {
   await open()
   answerJoin()
   realtimeClient.emit('error', { noteId: 'n1', code: 'other_format' })
   expect([provider.getRefusal(), provider.getDurabilityState().dirty]).toEqual(['other_format', false])
 })
 
-it('shares a note without a database, and knows that its unsaved words are nowhere else', async () => {
+it('works without a database, and reports that unsent text is only in memory', async () => {
   const open = () => {
     throw new Error('no room')
   }
@@ -192,7 +192,7 @@ it('shares a note without a database, and knows that its unsaved words are nowhe
   expect(provider.isKept).toBe(true)
 })
 
-it('joins no document that has another beginning, and sends nothing that is too large', async () => {
+it('merges no document with another origin, and sends no update that is too large', async () => {
   await open()
   answerJoin()
   provider.text.insert(0, 'x'.repeat(2 ** 20 + 1))
@@ -207,7 +207,7 @@ it('joins no document that has another beginning, and sends nothing that is too 
   expect(provider.text.toString()).not.toContain('storedstored')
 })
 
-/** What this browser keeps of the note, as the next visit finds it. */
+/** The note's text as stored in this browser for the next session. */
 async function keptText(): Promise<string> {
   const doc = new Y.Doc()
   const copy = new LocalCopy(buildYjsDatabaseName('n1', 'u1'), doc)
@@ -216,12 +216,12 @@ async function keptText(): Promise<string> {
   return doc.getText('content').toString()
 }
 
-it('knows that its copy has a gap until the whole document has found room', async () => {
+it('treats its local copy as incomplete until the whole document could be stored', async () => {
   await open()
   answerJoin()
   isOpen = false
   realtimeClient.emit('close', {})
-  // As when storage is full: told only after the next key.
+  // As with full storage, the error is only reported after the next change.
   vi.spyOn(IDBTransaction.prototype, 'commit').mockImplementationOnce(function (this: IDBTransaction) {
     this.abort()
   })
@@ -237,7 +237,7 @@ it('knows that its copy has a gap until the whole document has found room', asyn
 it.each([
   ['sends what it holds', false],
   ['stays as it is beside a document with another beginning', true],
-])('a copy that opens late %s', async (_, isRestored) => {
+])('a local copy that opens late %s', async (_, isRestored) => {
   await open()
   answerJoin()
   isOpen = false
@@ -265,7 +265,7 @@ it.each([
   expect([provider.text.toString(), await keptText()]).toEqual([isRestored ? 'stored' : 'away stored', 'away stored'])
 })
 
-it('counts what the server has not stored', () => {
+it('counts changes that the server has not stored', () => {
   const tracker = createDurabilityTracker()
   const states = [
     tracker.markLocalChange(2.7),
@@ -293,7 +293,7 @@ it('counts what the server has not stored', () => {
   ])
 })
 
-it('brings along what another window had written in the same note without a line, and has closed since', async () => {
+it('sends text that another window has written offline in the same note before it closed', async () => {
   await open()
   answerJoin()
   isOpen = false
@@ -322,7 +322,7 @@ it('brings along what another window had written in the same note without a line
   expect(countWaitingSharedNotes()).toBe(0)
 })
 
-it('takes its words along by a request where no line opens, and counts what is typed meanwhile as unsent', async () => {
+it('sends text by request if no WebSocket opens, and counts text typed meanwhile as unsent', async () => {
   await open()
   answerJoin()
   isOpen = false
@@ -348,7 +348,7 @@ it('takes its words along by a request where no line opens, and counts what is t
   provider.text.insert(0, 'Later. ')
   exchange.mockRejectedValue(new ApiError('Not found', { status: 404 }))
   expect([await provider.exchange(), provider.getDurabilityState().dirty]).toEqual([null, true])
-  // The server may have them though its answer got lost: another way would bring them twice.
+  // The server may have the text although its response was lost: saving it in another way would duplicate it.
   exchange.mockRejectedValue(new TypeError('Failed to fetch'))
   await expect(provider.exchange()).rejects.toThrow('Failed to fetch')
 })

@@ -29,15 +29,15 @@ export interface CollaborationUser {
 
 export type YjsProviderStatus = 'connecting' | 'syncing' | 'synced' | 'disconnected'
 
-/** Why a document takes no more words of this page. */
+/** Why the server accepts no more changes to a document from this page. */
 export type Refusal = Exclude<YjsRefusal, 'server_error' | 'restoring'>
 
 interface ProviderEvents {
   status: YjsProviderStatus
   durability: DurabilitySnapshot
-  /** Somebody has typed here. */
+  /** The user has edited the document on this page. */
   edit: undefined
-  /** From now on nothing is sent: the words have to leave by another way. */
+  /** Nothing is sent any more: the text must be saved in another way. */
   refused: Refusal
 }
 
@@ -49,37 +49,37 @@ const resyncDelay = 1000
 const maxExchanges = 3
 
 /**
- * Binds the document of one note to the server and to its copy in this browser, and knows which changes the server has
- * stored. After any interruption one difference brings over what was typed meanwhile.
+ * Syncs the document of one note with the server and with its local copy, and tracks which changes the server has stored.
+ * After an interruption, all changes made in the meantime are sent as one update.
  */
 export class YjsNoteProvider {
   readonly awareness: Awareness
   readonly text: Y.Text
   readonly copy: LocalCopy
-  /** The copy has been read, or can't be. */
+  /** The local copy was read, or reading it has failed. */
   private isCopyReady = false
   private hasCopy = true
   private status: YjsProviderStatus = 'connecting'
   private hasJoined = false
   private isDestroyed = false
   private refusal: Refusal | null = null
-  /** What a join brought to the server was incomplete itself. */
+  /** The update sent when joining was itself incomplete. */
   private hasGap = false
   private joinOperation: string | undefined
   private resyncTimer: ReturnType<typeof setTimeout> | undefined
-  /** The server has left a change without an answer, and said nothing since. */
+  /** The server hasn't confirmed a change, and has sent nothing since. */
   private isSilent = false
   private isDiscarded = false
   private isServerSynced = false
   private mark: 'none' | 'typed' | 'waiting' = 'none'
-  /** Pages that were gone when the copy was read: their words are in it. */
+  /** Pages that were closed before the copy was read: it contains their text. */
   private earlierPages: readonly string[]
   private readonly durability = createDurabilityTracker()
   private readonly listeners = new Map<string, Set<(detail: never) => void>>()
   private readonly unsubscribers: (() => void)[] = []
   private syncTimer: ReturnType<typeof setTimeout> | undefined
   private readonly ackTimers = new Map<string, ReturnType<typeof setTimeout>>()
-  /** Changes made here that the server has not stored, by operation. null: the two have not met. */
+  /** Local changes that the server hasn't stored, by operation; null before the first sync. */
   private unstored: Map<string, Uint8Array> | null = null
 
   constructor(
@@ -100,17 +100,17 @@ export class YjsNoteProvider {
   getDurabilityState = (): DurabilitySnapshot => this.durability.getSnapshot()
   getRefusal = (): Refusal | null => this.refusal
 
-  /** Whether the words would survive this page. */
+  /** Whether the text would survive if this page was closed now. */
   get isKept(): boolean {
     return !this.getDurabilityState().dirty || (this.isCopyReady && this.hasCopy && !this.copy.isBehind)
   }
 
-  /** Nothing more comes into the document from this device, but for a database that opens late. */
+  /** Whether the local copy was read, or reading it has failed. It may still be loaded if the database opens late. */
   get isCopyDone(): boolean {
     return this.isCopyReady
   }
 
-  /** What earlier visits left is in the document. */
+  /** Whether the document contains the text of earlier sessions. */
   get hasReadCopy(): boolean {
     return this.isCopyReady && this.hasCopy
   }
@@ -120,12 +120,12 @@ export class YjsNoteProvider {
     return left.filter((page) => page !== pageId && !this.earlierPages.includes(page))
   }
 
-  /** A window that has closed since this document was opened has left its last words in the copy alone. */
+  /** Whether a window that was closed since has left text that is only in the local copy. */
   get hasUnread(): boolean {
     return this.hasReadCopy && !this.isDestroyed && this.listUnread().length > 0
   }
 
-  /** `isLast`: the text is about to leave by another way. */
+  /** Loads text that closed windows have left. `isLast`: the text is about to be saved in another way. */
   async takeUnread({ isLast = false } = {}): Promise<void> {
     if (!this.hasUnread) return
     const pages = this.listUnread()
@@ -136,12 +136,12 @@ export class YjsNoteProvider {
     if (!isLast) this.requestResync()
   }
 
-  /** This browser's own document, with text in it, for when there is no server to ask. */
+  /** Whether the local document has content that can be shown without the server. */
   get hasLocalText(): boolean {
     return this.doc.store.clients.size > 0
   }
 
-  /** What the server's document says, as far as this page has heard. null: it never met it. */
+  /** Returns the server's text as far as this page knows it, or null before the first sync. */
   readStoredText(): string | null {
     return this.unstored && textWithout(this.text, this.unstored.values())
   }
@@ -174,7 +174,7 @@ export class YjsNoteProvider {
     this.sendJoinAndSync()
   }
 
-  /** Resolves to whether the server has everything typed until now; `false` when `patience` milliseconds were not enough. */
+  /** Resolves to true once the server has stored all changes, or to false after `patience` ms. */
   whenStored(patience: number): Promise<boolean> {
     return new Promise((resolve) => {
       const isStored = () => this.status === 'synced' && !this.getDurabilityState().dirty
@@ -193,10 +193,10 @@ export class YjsNoteProvider {
   }
 
   /**
-   * Some networks let everything through but the line. A request takes the document there, and brings here what others
-   * wrote. Saved as a whole text, words that another window has, too, would be new ones, and stand there twice. Gives the
-   * note as it is then; null: the server refuses them, and they need another way. Rejects where nobody has answered: the server
-   * may have them by now, and they stay in their document.
+   * Syncs the document by HTTP request, for networks that block WebSockets. Saving the complete text instead would duplicate
+   * text that another window also has. Returns the resulting note, or null if the server refuses the changes, which must
+   * then be saved in another way. Rejects if there is no response: the server may have the changes, so they stay in the
+   * document.
    */
   async exchange(): Promise<Note | null> {
     try {
@@ -217,7 +217,7 @@ export class YjsNoteProvider {
           this.showDurability(this.durability.markServerBaseline(note.updatedAt))
           this.forgetEarlierPages()
         }
-        // Typed on meanwhile: whoever never rests gets the last word saved with the whole text.
+        // More was typed during the request. After several attempts, the rest is saved with the complete text.
         if (isWhole || tries === maxExchanges) return note
       }
     } catch (error) {
@@ -240,7 +240,7 @@ export class YjsNoteProvider {
     this.setMark(this.getDurabilityState().dirty && !this.isDiscarded ? 'waiting' : 'none')
   }
 
-  /** The words have found another way. */
+  /** Call when the text was saved in another way. */
   discard(): Promise<void> {
     this.isDiscarded = true
     this.setMark('none')
@@ -250,7 +250,7 @@ export class YjsNoteProvider {
     return emptied
   }
 
-  /** The database also held this window's document: writes it again as a whole, at once if it has unsent changes. */
+  /** Another window has emptied the database: stores this document again, at once if it has unsent changes. */
   private copyEmptied(): void {
     this.copy.isBehind = true
     if (this.getDurabilityState().dirty) void this.copy.tryAgain()
@@ -300,7 +300,7 @@ export class YjsNoteProvider {
     )
   }
 
-  /** Before the server is asked: only the copy tells whether the two documents have a common beginning. */
+  /** Reads the local copy before joining: it is needed to check whether both documents have a common origin. */
   private async readCopy(): Promise<void> {
     let timer: ReturnType<typeof setTimeout> | undefined
     const patience = new Promise<never>((_, reject) => {
@@ -318,7 +318,7 @@ export class YjsNoteProvider {
     this.begin()
   }
 
-  /** The server may lack words of it. */
+  /** The local copy was loaded late: joins again, since the server may lack some of its text. */
   private readonly copyCameLate = (): void => {
     this.hasCopy = true
     this.begin()
@@ -344,7 +344,7 @@ export class YjsNoteProvider {
     const startedAt = Date.now()
     this.syncTimer = setTimeout(() => {
       console.warn(`[yjs-provider] ${this.noteId} waiting for y:sync for ${Date.now() - startedAt}ms`)
-      // A line that has gone dead says nothing of it, as after a phone's sleep.
+      // A dead connection isn't reported, for example after a phone was asleep.
       const patience = this.isSilent ? 0 : answerTimeout
       this.syncTimer = setTimeout(() => realtimeClient.giveUpSocket(), patience)
     }, syncWarningTimeout)
@@ -376,11 +376,11 @@ export class YjsNoteProvider {
     this.pushLocalDiff(state, message.persistedAt)
     if (this.refusal) return
     this.setStatus('synced')
-    // Said anew: pages that saw this one leave take no notice of what they know.
+    // Set the state again: pages that saw this one leave ignore a state that they already know.
     this.awareness.setLocalState(this.awareness.getLocalState())
   }
 
-  /** Whether a document in this state lacks nothing that is here. */
+  /** Whether a document in this state contains all local changes. */
   private isKnownTo(state: Uint8Array): boolean {
     const { doc } = this
     const known = Y.decodeStateVector(Y.encodeStateVectorFromUpdate(state))
@@ -448,7 +448,7 @@ export class YjsNoteProvider {
   }
 
   private takeUpdate({ update }: YjsSyncMessage, name: string): void {
-    // What comes before the whole is in the whole.
+    // Updates received before the first full state are included in it.
     if (!update || !this.isServerSynced || this.refusal) return
     try {
       Y.applyUpdate(this.doc, base64ToBytes(update), this)
@@ -467,9 +467,9 @@ export class YjsNoteProvider {
 
   private takeError({ operationId, code = 'server_error' }: RealtimeMessages['error']): void {
     if (operationId) this.clearAckTimer(operationId)
-    // A refused join says nothing of words: none need be waiting.
+    // A refused join doesn't mean that there are unsent changes.
     this.showDurability(this.durability.fail(operationId ?? '', code))
-    // What it lacks comes with the next join. Still incomplete then, this document itself has a gap.
+    // The next join sends missing changes. If the update is still incomplete, this document itself lacks some.
     const isOfJoin = operationId !== undefined && operationId === this.joinOperation
     const isLasting = code === 'incomplete' ? isOfJoin && this.hasGap : !isPassing(code)
     this.hasGap ||= isOfJoin && code === 'incomplete'
@@ -477,7 +477,7 @@ export class YjsNoteProvider {
     else this.refuse(code as Refusal)
   }
 
-  /** One join answers all errors until then. */
+  /** Joins once for all errors reported until now. */
   private readonly resyncNow = (): void => {
     this.resyncTimer = undefined
     this.requestResync()
@@ -500,7 +500,7 @@ export class YjsNoteProvider {
     this.setStatus('disconnected')
   }
 
-  // ---- who is there ----
+  // ---- presence ----
 
   private takeAwareness({ update }: YjsSyncMessage): void {
     if (!update) return
@@ -515,7 +515,7 @@ export class YjsNoteProvider {
     { added, updated, removed }: Record<'added' | 'updated' | 'removed', readonly number[]>,
     origin: unknown,
   ): void => {
-    // Those who fell silent are dropped by each page for itself.
+    // Each page removes inactive users itself.
     if (origin === 'local') this.sendAwareness([...added, ...updated, ...removed])
   }
 
@@ -528,7 +528,7 @@ export class YjsNoteProvider {
     }
   }
 
-  // ---- what others are told ----
+  // ---- notifications ----
 
   private showDurability(snapshot: DurabilitySnapshot): void {
     const isWaiting = snapshot.dirty && (!realtimeClient.isOpen() || snapshot.errorCode !== null)
@@ -539,7 +539,7 @@ export class YjsNoteProvider {
     this.tell('durability', snapshot)
   }
 
-  /** Also for a page that dies with the next key: whoever starts next looks after its words. */
+  /** Marks the note as having unsent text, so that the next page sends it if this one crashes. */
   private setMark(mark: 'none' | 'typed' | 'waiting'): void {
     if (mark === this.mark || (this.isDiscarded && mark !== 'none')) return
     this.mark = mark
@@ -547,10 +547,10 @@ export class YjsNoteProvider {
     else markSharedNote(this.noteId, mark === 'waiting')
   }
 
-  /** What they left has arrived, and waits no longer. */
+  /** Removes the markers of closed pages whose text was sent. */
   private forgetEarlierPages(): void {
     if (this.earlierPages.length === 0 || !this.hasCopy) return
-    // Right after the start, pages that are still open may not have said so yet.
+    // Right after startup, pages that are still open may not be known yet.
     const left = listOrphanedSharedNotes().get(this.noteId) ?? []
     const pages = left.filter((page) => this.earlierPages.includes(page))
     this.earlierPages = []

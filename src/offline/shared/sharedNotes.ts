@@ -4,12 +4,12 @@ import { getOfflineScope } from '../device/scope'
 import { readJson, removeKey, storeText } from '../device/storageQuota'
 
 /*
- * What the rest of this folder has to know of notes that are written together, without the code that does it. Their words
- * are in a local copy of the document; here stands whose copy may hold words that the server lacks.
+ * Tracks which collaboratively edited notes may have unsent text in their local documents. Kept separate from the sync code,
+ * which is only loaded on demand.
  */
 
 export const sharedMarkPrefix = 'sorna-shared-text:v1:'
-/** Notes with words that this device has no room for. */
+/** Notes with unsent text that couldn't be stored on this device. */
 const unkept = new Set<string>()
 const joined = new Set<string>()
 
@@ -22,7 +22,7 @@ let tellChange = () => {}
 interface SharedNoteMark {
   noteId: string
   page: string
-  /** Words are known to wait. Otherwise the page has typed in the note, and was there to see them arrive. */
+  /** There is unsent text. Otherwise the page has edited the note and is still waiting for the confirmation. */
   isWaiting: boolean
 }
 
@@ -41,7 +41,7 @@ const keyOf = ({ noteId, page }: Pick<SharedNoteMark, 'noteId' | 'page'>) => `${
 
 const prefix = () => `${sharedMarkPrefix}${getOfflineScope()}:`
 
-/** Only this page's memory has them: it must stay open. */
+/** Notes whose unsent text is only in this page's memory: the page must stay open. */
 export const listMemoryOnlyNotes = (): readonly string[] => [...unkept]
 
 export function setMemoryOnly(noteId: string, isUnkept: boolean): void {
@@ -51,7 +51,7 @@ export function setMemoryOnly(noteId: string, isUnkept: boolean): void {
   tellChange()
 }
 
-/** The server has all words of these marks. */
+/** Removes the markers of these pages once the server has their text. */
 export function unmarkSharedNote(noteId: string, pages: readonly string[] = [pageId]): void {
   for (const page of pages) {
     removeKey(keyOf({ noteId, page }))
@@ -77,7 +77,7 @@ function readMarks(): SharedNoteMark[] {
 
 export const countWaitingSharedNotes = () => listWaitingSharedNotes().size
 
-/** Notes whose words no other page is bringing to the server, each with the pages that left them. */
+/** Notes with unsent text that no other open page sends, with the pages that wrote it. */
 export function listOrphanedSharedNotes(): Map<string, string[]> {
   const left = new Map<string, string[]>()
   for (const { noteId, page } of readMarks()) {
@@ -87,16 +87,16 @@ export function listOrphanedSharedNotes(): Map<string, string[]> {
   return left
 }
 
-/** Also of a page that died before it knew: its words may be in the copy alone. */
+/** Whether the local document may have unsent text, including that of a page that was closed before a confirmation. */
 export function hasUnsentSharedText(noteId: string): boolean {
   return readMarks().some(
     (mark) => mark.noteId === noteId && (mark.isWaiting || (mark.page !== pageId && !isOtherPageOpen(mark.page))),
   )
 }
 
-// ---- notes that this page has open in their document ----
+// ---- notes that this page edits in their shared document ----
 
-/** Their text goes by the document alone. */
+/** Whether the note's text is saved only through its shared document. */
 export const isSharedHere = (noteId: string) => joined.has(noteId)
 
 export function setSharedHere(noteId: string, isShared: boolean): void {

@@ -2,7 +2,7 @@ import * as Y from 'yjs'
 
 type Ranges = Map<number, { clock: number; len: number }[]>
 
-/** What a shared text says without the changes given, whoever has written on since. */
+/** Returns a shared text without the given changes, but with all later ones. */
 export function textWithout(text: Y.Text, changes: Iterable<Uint8Array>): string {
   const added: Ranges = new Map()
   const removed: Ranges = new Map()
@@ -13,7 +13,7 @@ export function textWithout(text: Y.Text, changes: Iterable<Uint8Array>): string
   }
   let result = ''
   for (let item = text._start; item; item = item.right) {
-    // Of what was removed, the editor's undo keeps the letters.
+    // Removed text is still available, because the editor's undo history keeps it.
     if (!(item.content instanceof Y.ContentString)) continue
     const { id, content, deleted } = item
     const isTouched = deleted ? removed.has(id.client) : added.has(id.client)
@@ -29,7 +29,7 @@ export function textWithout(text: Y.Text, changes: Iterable<Uint8Array>): string
   return result
 }
 
-/** Letters typed one after the other make one range. */
+/** Adds a range, joined with the previous one if it follows directly. */
 function addRange(ranges: Ranges, client: number, { clock, len }: { clock: number; len: number }): void {
   const known = ranges.get(client) ?? []
   const last = known.at(-1)

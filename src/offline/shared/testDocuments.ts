@@ -3,7 +3,7 @@ import * as Y from 'yjs'
 import { base64ToBytes, bytesToBase64 } from '@/api/realtime'
 
 /*
- * For tests: the documents of a server in memory, and the sockets that lead to them.
+ * For tests: an in-memory document server and its sockets.
  */
 
 interface Frame {
@@ -16,7 +16,7 @@ const storingTime = 4
 
 export class TestDocuments {
   isDown = false
-  /** So many frames get lost next, in either direction. */
+  /** Number of frames to drop next, in either direction. */
   lost = 0
   private readonly disk = new Map<string, Uint8Array>()
   private readonly docs = new Map<string, Y.Doc>()
@@ -44,7 +44,7 @@ export class TestDocuments {
     return this.open(noteId).getText('content').toString()
   }
 
-  /** What a page without a line sends by a request, and gets for it. */
+  /** Handles a sync by HTTP request, from a page without a socket. */
   exchange(noteId: string, update: string): string {
     const doc = this.open(noteId)
     Y.applyUpdate(doc, base64ToBytes(update))
@@ -58,20 +58,20 @@ export class TestDocuments {
     return !this.isDown
   }
 
-  /** The line breaks, and the pages hear of it. */
+  /** Closes all sockets, and notifies the pages. */
   cutLines(): void {
     for (const socket of this.sockets) socket.close()
     this.sockets.clear()
   }
 
-  /** What was not on the disk is gone. */
+  /** Crashes the server: changes that weren't stored are lost. */
   kill(): void {
     this.isDown = true
     this.docs.clear()
     this.cutLines()
   }
 
-  /** The pages at the other end are gone, and never say so. */
+  /** Simulates pages that disappear without closing their sockets. */
   forgetPages(): void {
     for (const socket of this.sockets) socket.isDead = true
     this.sockets.clear()
@@ -113,7 +113,7 @@ export class TestDocuments {
     })
   }
 
-  /** A socket that loses a frame is no better than a broken one: it breaks a moment later. */
+  /** Whether to drop this frame. The connection breaks a moment later. */
   private isLost(): boolean {
     if (this.lost === 0) return false
     this.lost -= 1

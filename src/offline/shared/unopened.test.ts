@@ -6,7 +6,7 @@ import { buildYjsDatabaseName } from './localCopy'
 import { markSharedNote } from './sharedNotes'
 import { forgetUnopenedNotes } from './unopened'
 
-it('the copy of a note goes when nobody opened it for a month, unless its words still wait', async () => {
+it('deletes the local document of a note that was not opened for a month, unless it has unsent text', async () => {
   signIn('u1')
   setCurrentUser('u1')
   const copies = ['read', 'written'].map((noteId) => buildYjsDatabaseName(noteId, 'u1'))

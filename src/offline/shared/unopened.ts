@@ -6,12 +6,11 @@ import { getMeta, setMeta } from '../store/lists'
 import { hasUnsentSharedText } from './sharedNotes'
 
 /*
- * Every note that is written together leaves a small database behind. After a month in which nobody opened it, it is only
- * in the way: the server has its words.
+ * Deletes the local databases of collaboratively edited notes that weren't opened for a month and have no unsent text.
  */
 
 const maxUnopenedTime = 30 * 86_400_000
-/** Whoever has just opened a note wants to read it. */
+/** Delay (ms) after a note was opened, so as not to slow it down. */
 const quietDelay = 60_000
 let isPlanned = false
 
@@ -28,7 +27,7 @@ export function rememberOpened(noteId: string, userId: string): void {
 const openedKey = (noteId: string) => `noteCopyOpened:${noteId}`
 
 export async function forgetUnopenedNotes(userId: string): Promise<void> {
-  // Another window may have any of them open.
+  // Another window may be using any of them.
   if (areOthersOpen()) return
   const prefix = documentDbPrefix({ server: getServerScope(), userId })
   const names = ((await indexedDB.databases?.()) ?? []).flatMap(({ name }) => name ?? [])
@@ -36,7 +35,7 @@ export async function forgetUnopenedNotes(userId: string): Promise<void> {
   const unopened: string[] = []
   for (const noteId of names.flatMap((name) => (name.startsWith(prefix) ? name.slice(prefix.length) : []))) {
     const opened = await getMeta(openedKey(noteId))
-    // Of earlier versions nobody knows: their month begins today.
+    // Databases of earlier versions have no date: their month begins today.
     if (typeof opened !== 'number') await setMeta({ [openedKey(noteId)]: Date.now() })
     else if (Date.now() - opened > maxUnopenedTime && !unsent.has(noteId) && !hasUnsentSharedText(noteId)) {
       unopened.push(noteId)

@@ -7,7 +7,7 @@ import { signIn } from '../testBench'
 import { buildYjsDatabaseName, LocalCopy } from './localCopy'
 import { markSharedNote } from './sharedNotes'
 
-it('a note is read with the words that a killed window had in its document alone', async () => {
+it('reads a note with text that a crashed window had only in its document', async () => {
   signIn('u1')
   setCurrentUser('u1')
   const doc = new Y.Doc()

@@ -7,8 +7,7 @@ import { traceStep } from '../trace'
 import { buildYjsDatabaseName, LocalCopy } from './localCopy'
 
 /**
- * A note with the words that wait in this browser's copy of its document: a window that died had written them there, but not
- * yet into the note.
+ * Returns a note with the unsent text of its local document, which a closed window had not yet written to the note itself.
  */
 export async function withUnsentSharedText(note: Note): Promise<Note> {
   const userId = getCurrentUserId()
@@ -19,7 +18,7 @@ export async function withUnsentSharedText(note: Note): Promise<Note> {
     await copy.loaded
     const content = doc.getText('content').toString()
     if (doc.store.clients.size === 0 || content === note.content) return note
-    // The note may be newer: its version would tell the server that all it has beyond this text was deleted here.
+    // Use the older version: with the note's, the server would treat text that the document lacks as deleted.
     const version = Math.min(note.version, copy.version)
     traceStep(note.id, 'open.withDocument', { copy: note, document: { version, content } })
     return { ...note, version, content, contentText: markdownToPlainText(content, t('links.defaultLabel')) }

@@ -2,14 +2,14 @@ import { announce } from '@/lib/events'
 import { forEachRecord, type LocalDb, type OfflineAttachment, runWithFallback } from './db'
 
 /*
- * Files of notes, kept for times without the server. Several notes may show one file: each note has a list of those it
- * needs, and a file stays as long as it stands in one of them.
+ * Attachments that are kept for offline use. Several notes may use one file: each note has a list of its files, and a file is
+ * kept as long as one of the lists contains it.
  */
 
 export type WantedFile = Pick<OfflineAttachment, 'id' | 'noteId' | 'filename' | 'mimeType' | 'size'>
 
 const listsPrefix = 'offlineWorkspaceSync:files:'
-/** To the day is exact enough: the browser writes the whole file again for each new time. */
+/** Precision of `cachedAt` (ms): the browser rewrites the whole file for each new value. */
 const day = 86_400_000
 
 export const isListOfFiles = (metaKey: string) => metaKey.startsWith(listsPrefix)
@@ -61,12 +61,12 @@ export function isSameFile(cached: OfflineAttachment | undefined, { filename, mi
 
 type FileStores = ReturnType<typeof openFileStores>
 
-/** The stores that a note and its files are written to, in one transaction. */
+/** Opens a transaction on all stores that contain notes and their files. */
 export function openFileStores(db: LocalDb) {
   return db.transaction(['notes', 'meta', 'offlineAttachments', 'offlineAttachmentJobs'], 'readwrite')
 }
 
-/** These are the files that the note needs. What isn't here yet waits to be downloaded. */
+/** Stores the list of files that the note needs, and queues the download of missing ones. */
 export async function listFilesOfNote(stores: FileStores, noteId: string, files: readonly WantedFile[]): Promise<void> {
   const meta = stores.objectStore('meta')
   const jobs = stores.objectStore('offlineAttachmentJobs')
@@ -87,7 +87,7 @@ export async function listFilesOfNote(stores: FileStores, noteId: string, files:
   await Promise.all(files.map(wish))
 }
 
-/** Drops files and waiting downloads that no note needs any more. */
+/** Deletes files and queued downloads that no note needs any more. */
 export async function dropUnneededFiles(db: LocalDb): Promise<void> {
   const stores = openFileStores(db)
   const meta = stores.objectStore('meta')
@@ -112,7 +112,7 @@ export async function dropUnneededFiles(db: LocalDb): Promise<void> {
   notifyOfflineAttachmentsRemoved(gone)
 }
 
-/** Pages showing a removed file must let go of its address. */
+/** Notifies pages that show a removed file, so that they release its object URL. */
 function notifyOfflineAttachmentsRemoved(ids: string[]): void {
   if (ids.length === 0) return
   announce('sorna:offline-attachments-removed', { ids })
@@ -121,9 +121,9 @@ function notifyOfflineAttachmentsRemoved(ids: string[]): void {
 const allLists = () => IDBKeyRange.bound(listsPrefix, `${listsPrefix}\uffff`)
 
 /**
- * Frees room with the files that were shown longest ago, as long as that was before `usedBefore`. They wait again, in case
- * there is more room one day, and in turn make nobody leave who was shown later. Takes nothing when even all of them are
- * too small. Gives the bytes that are free now.
+ * Deletes the least recently shown files until `bytes` are free, but only files last shown before `usedBefore`. They are
+ * queued for download again, but won't displace files that were shown later. Deletes nothing if that wouldn't free enough.
+ * Returns the number of bytes freed.
  */
 export async function evictOfflineAttachmentsToFit(db: LocalDb, bytes: number, usedBefore: number): Promise<number> {
   const stores = db.transaction(['offlineAttachments', 'offlineAttachmentJobs'], 'readwrite')

@@ -11,7 +11,7 @@ export interface OfflineAttachment {
   mimeType: string
   size: number
   blob: Blob
-  /** When the file was stored or last shown: the oldest goes first. */
+  /** When the file was stored or last shown: the oldest is deleted first. */
   cachedAt: number
 }
 
@@ -50,12 +50,12 @@ const pieceLength = 200
 let selected: { userId: string; name: string } | null = null
 let opening: Promise<LocalDb> | null = null
 
-/** What may stand in the name of a database. */
+/** Replaces characters that aren't allowed in database names. */
 export const namePart = (value: string) => (value || 'unknown').replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 120)
 
 export const localDbName = ({ server, userId }: Account) => `sorna-cache-v2-${namePart(server)}-${namePart(userId)}`
 
-/** Notes that are written together have a small database each, by their ids. */
+/** Prefix of the databases of collaboratively edited notes; the note id follows. */
 export const documentDbPrefix = ({ server, userId }: Account) => `sorna-y-v2-${namePart(server)}-${namePart(userId)}-`
 
 export const isReady = () => selected !== null
@@ -124,7 +124,7 @@ export function openLocalDb(name: string): Promise<LocalDb> {
   return opened
 }
 
-/** Runs an operation on the selected database. Without one, or when it fails, the fallback answers. */
+/** Runs an operation on the selected database. Returns `fallback` if there is none or the operation fails. */
 export function runWithFallback<T>(name: string, fallback: T, operation: (db: LocalDb) => Promise<T>): Promise<T> {
   return tryLocalStoreOp(
     async () => {
@@ -151,7 +151,7 @@ export async function requireLocalDb(): Promise<LocalDb> {
   return db
 }
 
-/** Piece by piece: all texts, or all files, at once may be more than a phone has room for. */
+/** Visits records in batches: all texts or files at once may exceed a phone's memory. */
 export async function forEachRecord<T extends 'notes' | 'offlineAttachments'>(
   db: LocalDb,
   store: T,

@@ -2,8 +2,8 @@ import type { ListedFolder, ListedNote, ListedPart, SpaceListing } from '@/api/l
 import { type LocalDb, runWithFallback } from './db'
 
 /*
- * What lists and trees show of a space (`api/spaceListing.ts`), kept for the next start. A change costs the records of a
- * few notes beside the changed one, and not of thousands.
+ * Stores the listings of workspaces (`api/spaceListing.ts`) for the next start, in groups of notes, so that a change rewrites
+ * only a few entries instead of thousands.
  */
 
 interface Head extends Pick<SpaceListing, 'mark' | 'rights'> {
@@ -47,15 +47,15 @@ const byId = <T extends { id: string }>(things: readonly T[]) => new Map(things.
 
 type MetaStore = ReturnType<typeof openListings>['meta']
 
-/** For whoever stores what follows from a listing in the same transaction. */
+/** Opens a transaction in which a listing and the records that depend on it can be stored together. */
 export function openListings(db: LocalDb) {
   const transaction = db.transaction(['meta', 'notes', 'notebooks'], 'readwrite')
   return { transaction, meta: transaction.objectStore('meta') }
 }
 
 /**
- * `before`: the listing that this page knows to be stored. Gives what has to follow in other stores: null, when another
- * window has stored as much already, else the listing that they are at; undefined, when nobody can say.
+ * Stores a listing. `before`: the listing that is stored, as far as this page knows. Returns the listing that the other
+ * stores match and must be updated from, undefined if unknown, or null if another window has already updated them.
  */
 export async function writeListing(
   meta: MetaStore,
@@ -92,7 +92,7 @@ function changedBundles(index: number, before: ListedPart | undefined, now: List
   return names
 }
 
-/** Of which spaces the device has something. */
+/** Ids of the workspaces that have data on this device. */
 export function listKnownSpaces(): Promise<string[]> {
   return runWithFallback<string[]>('listKnownSpaces', [], async (db) => {
     const keys = await db.getAllKeys('meta', IDBKeyRange.bound(prefix, `${prefix}\uffff`))

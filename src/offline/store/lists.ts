@@ -29,7 +29,7 @@ export const getAllTags = () => runWithFallback<Tag[]>('getAllTags', [], (db) =>
 
 export const putTags = (tags: readonly Tag[]) => putAll('tags', tags, 'putTags')
 
-/** All of them, or none. */
+/** Writes all values in one transaction. */
 export async function writeMeta(db: LocalDb, values: Record<string, unknown>): Promise<void> {
   const { store, done } = db.transaction('meta', 'readwrite')
   const updatedAt = Date.now()

@@ -3,9 +3,9 @@ import type { Note, NoteListItem } from '@/api/records'
 import type { LocalNote } from '@/api/services'
 import { type LocalSchema, requireLocalDb, runWithFallback } from './db'
 
-/** Each record is copied on the page's own thread, which has to draw and hear keys in between. */
+/** Batch size: records are copied on the main thread, which must stay responsive. */
 const piece = 100
-/** Answers on their way into the database: whoever opens the note again at once must find them. */
+/** Notes that are being written to the database, so that they can already be read. */
 const arriving = new Map<string, Note>()
 
 /** Whether the record holds the note's text. A placeholder made from a list entry does not. */
@@ -13,7 +13,7 @@ export function isNoteDetailCached(note: LocalNote | null | undefined): boolean 
   return note?.__detailCached ?? !!note?.content
 }
 
-/** The note as the server has told it, where this device has all of it. */
+/** Returns the server's note if the device has it completely. */
 export function asComplete(row: LocalNote | undefined): Note | undefined {
   if (!row || !isNoteDetailCached(row)) return undefined
   const { __detailCached, __earlier, ...note } = row
@@ -37,7 +37,7 @@ export function putNote(note: LocalNote): Promise<void> {
   })
 }
 
-/** Stores a complete note, unless a newer version has landed here meanwhile. */
+/** Stores a complete note, unless a newer version is already stored. */
 export async function putCompleteNoteUnlessOlder(note: Note): Promise<void> {
   const earlier = arriving.get(note.id)
   if (!earlier || earlier.version <= note.version) arriving.set(note.id, note)
@@ -68,7 +68,7 @@ export async function deleteNotes(noteIds: readonly string[]): Promise<void> {
   })
 }
 
-/** Stores a text that the server held, also where only the list's entry of a newer one is here. */
+/** Stores a text that the server has confirmed, even if the device only has the list entry of a newer version. */
 export function putTextUnlessOlder(note: Note): Promise<void> {
   return runWithFallback('putTextUnlessOlder', undefined, async (db) => {
     const { store, done } = db.transaction('notes', 'readwrite')
@@ -93,7 +93,7 @@ function textOf({ version, title, content, contentText, contentFormat, updatedAt
   }
 }
 
-/** Merges a server list into the notes: stored texts survive while their version is still the listed one. */
+/** Merges a server list into the stored notes. Texts are kept if their version is still the listed one. */
 export function putNoteListItems(items: readonly NoteListItem[]): Promise<void> {
   return runWithFallback('putNoteListItems', undefined, async (db) => {
     const { store, done } = db.transaction('notes', 'readwrite')
@@ -101,7 +101,7 @@ export function putNoteListItems(items: readonly NoteListItem[]): Promise<void> 
   })
 }
 
-/** Their places, as the server has them by now. */
+/** Stores the server's new sort order. */
 export function putSortOrders(places: readonly Pick<LocalNote, 'id' | 'sortOrder'>[]): Promise<void> {
   return runWithFallback('putSortOrders', undefined, async (db) => {
     const { store, done } = db.transaction('notes', 'readwrite')
@@ -114,8 +114,8 @@ export function putSortOrders(places: readonly Pick<LocalNote, 'id' | 'sortOrder
 }
 
 /**
- * In a transaction that its caller ends. `there`: what the store holds, where that is known: asking for each of thousands
- * of notes takes as long as storing them.
+ * Merges list entries in the caller's transaction. `there`: ids of the stored notes, if known; reading thousands of notes
+ * one by one would take as long as storing them.
  */
 export async function mergeListItems(
   store: Pick<IDBPObjectStore<LocalSchema, readonly 'notes'[], 'notes', 'readwrite'>, 'get' | 'put'>,

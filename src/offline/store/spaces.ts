@@ -4,20 +4,20 @@ import { forEachRecord, getCurrentUserId, type LocalDb } from './db'
 import { isNoteDetailCached } from './notes'
 
 /*
- * Whole spaces on this device, as a download brings them. It names the database that it began with, since the next user
- * may have signed in meanwhile. A failure reaches the caller, who has to know what is here.
- * `keeps` is asked in the moment of writing: notes whose changes still wait for the server stay as they are.
+ * Stores downloaded workspaces. All functions take the database that the download began with, since another user may have
+ * signed in meanwhile. Errors are passed on to the caller. `keeps` is called right before writing: notes with unsent changes
+ * are left unchanged.
  */
 
 export type KeptNotes = () => ReadonlySet<string>
 
 export interface DownloadedNote {
   note: Note
-  /** Those that go on this device. */
+  /** The files to keep on this device. */
   files: WantedFile[]
 }
 
-/** All of them, or none. An older version never takes the place of a newer one. */
+/** Stores all notes in one transaction. An older version never replaces a newer one. */
 export async function putDownloadedNotes(
   db: LocalDb,
   downloaded: readonly DownloadedNote[],
@@ -36,12 +36,12 @@ export async function putDownloadedNotes(
   try {
     await Promise.all([...downloaded.map(put), stores.done])
   } catch (error) {
-    // The first request that failed only says that the others were given up.
+    // Report the transaction's own error: a single request may only say that it was aborted.
     throw stores.error ?? error
   }
 }
 
-/** null: the personal space. */
+/** null for the personal space. */
 type WorkspaceId = string | null
 
 interface Placed {
@@ -50,7 +50,7 @@ interface Placed {
   workspaceId?: string | null
 }
 
-/** The lists of a space take the place of what this device had. */
+/** Replaces the stored lists of a workspace. */
 export async function putListsOfSpace(
   db: LocalDb,
   space: WorkspaceId,
@@ -70,12 +70,12 @@ export async function putListsOfSpace(
   await Promise.all([replace('notebooks', notebooks), replace('tags', tags), stores.done])
 }
 
-/** What others have shared also lies in no workspace, but not in one's own space. */
+/** Whether a record belongs to the workspace. Notes shared by others have no workspace either, but aren't personal. */
 function liesIn({ userId, workspaceId = null }: Placed, space: WorkspaceId): boolean {
   return workspaceId === space && (space !== null || !userId || userId === getCurrentUserId())
 }
 
-/** A note that has gone to another space stays: it was brought here from there. */
+/** Deletes notes of a workspace. Notes that were moved to another workspace are kept. */
 export async function dropNotesOfSpace(
   db: LocalDb,
   space: WorkspaceId,
@@ -92,7 +92,7 @@ export async function dropNotesOfSpace(
   await Promise.all([...noteIds.map(drop), done])
 }
 
-/** Drops the notes of a space that are not `listed`, as far as their ids lie behind `after` and not behind `upTo`. */
+/** Deletes the workspace's notes that aren't `listed` and whose ids are greater than `after` and at most `upTo`. */
 export async function pruneSpace(
   db: LocalDb,
   space: WorkspaceId,
@@ -114,7 +114,7 @@ export async function clearSpace(db: LocalDb, space: WorkspaceId, keeps: KeptNot
   await dropUnneededFiles(db)
 }
 
-/** Everything goes but the notes whose changes still wait, with their files. */
+/** Deletes everything except notes with unsent changes and their files. */
 export async function clearAll(db: LocalDb, keeps: KeptNotes): Promise<void> {
   const stores = db.transaction(['notebooks', 'notes', 'tags', 'meta'], 'readwrite')
   const notes = stores.objectStore('notes')

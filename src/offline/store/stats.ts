@@ -2,9 +2,9 @@ import { measureOfflineAttachments } from './attachments'
 import { forEachRecord, runWithFallback } from './db'
 import { isNoteDetailCached } from './notes'
 
-/** What this device can show without the server. */
+/** Amount of data that is available offline. */
 export interface OfflineStorageStats {
-  /** Those with their text. */
+  /** Number of notes with their full text. */
   cachedNotes: number
   attachmentCount: number
   attachmentBytes: number

@@ -23,7 +23,7 @@ beforeEach(() => {
   setCurrentUser('me@home')
 })
 
-it('has one database for each server and user, and none while nobody is signed in', async () => {
+it('uses one database for each server and user, and none while no user is signed in', async () => {
   expect((await getLocalDb())!.name).toBe('sorna-cache-v2-http___localhost_3000-me_home')
   await putNote(note('n1'))
   setCurrentUser('other')
@@ -44,7 +44,7 @@ it.each<[string, number, Partial<LocalNote>]>([
   expect(await getNote('n1')).toMatchObject(expected)
 })
 
-it('never puts an older text over a newer one, and shows the newest at once', async () => {
+it('never replaces a newer text by an older one, and returns the newest at once', async () => {
   await putCompleteNoteUnlessOlder(note('n1', { version: 2, content: 'newer' }))
   const older = putCompleteNoteUnlessOlder(note('n1', { version: 1, content: 'older' }))
   expect((await getNote('n1'))!.content).toBe('newer')
@@ -55,7 +55,7 @@ it('never puts an older text over a newer one, and shows the newest at once', as
   await newest
 })
 
-it('has notes in the order into which somebody has dragged them', async () => {
+it('keeps the manual sort order of notes', async () => {
   await putNote(note('n1', { sortOrder: 1 }))
   await putSortOrders([
     { id: 'n1', sortOrder: 5 },
@@ -64,7 +64,7 @@ it('has notes in the order into which somebody has dragged them', async () => {
   expect(await getAllNotes()).toMatchObject([{ id: 'n1', sortOrder: 5, content: 'text' }])
 })
 
-it('prunes one workspace, and never a note whose writes still wait', async () => {
+it('prunes one workspace, but no notes with unsent changes', async () => {
   for (const id of ['listed', 'gone', 'waiting']) await putNote(note(id))
   await putNote(note('elsewhere', { workspaceId: 'w1' }))
   await putNotebooks([{ id: 'nb', workspaceId: null } as never])
@@ -74,7 +74,7 @@ it('prunes one workspace, and never a note whose writes still wait', async () =>
   expect(await getAllNotebooks()).toHaveLength(1)
 })
 
-it('frees room with the files that were shown longest ago', async () => {
+it('deletes the least recently shown files to free space', async () => {
   const removed: string[][] = []
   const listen = (event: Event) => removed.push((event as CustomEvent).detail.ids)
   window.addEventListener('sorna:offline-attachments-removed', listen)
@@ -84,7 +84,7 @@ it('frees room with the files that were shown longest ago', async () => {
     await db.put('offlineAttachments', file)
   }
   expect(await evictOfflineAttachmentsToFit(db, 1, 2)).toBe(10)
-  // Even with the only other one from before, there would not be enough.
+  // Deleting the only older file would not free enough.
   expect(await evictOfflineAttachmentsToFit(db, 11, 2)).toBe(0)
   expect(removed).toEqual([['oldest']])
   window.removeEventListener('sorna:offline-attachments-removed', listen)

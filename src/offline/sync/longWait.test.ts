@@ -17,10 +17,10 @@ afterEach(() => {
 const write = () =>
   enqueueOfflineWrite({ type: 'updateNote', noteId: 'n1', url: '/notes/n1', method: 'PUT', body: { isPinned: 1 } })
 
-it('says that something waits once nothing gets through for a while, and until all has arrived and nothing new waits', () => {
+it('reports unsent changes once nothing was sent for a while, until everything is sent', () => {
   const said: number[] = []
   const leave = longWait.subscribe(() => said.push(longWait.get().count))
-  // On a bad line, each second try arrives.
+  // On a bad connection, every second attempt succeeds.
   for (let seconds = 0; seconds < 60; seconds += 3) {
     write()
     vi.advanceTimersByTime(2000)
@@ -44,7 +44,7 @@ it('says that something waits once nothing gets through for a while, and until a
   leave()
 })
 
-it('says at once that notes are switched off, also to somebody who types on', () => {
+it('reports at once that notes are disabled, even while the user keeps typing', () => {
   write()
   vi.advanceTimersByTime(1000)
   expect(longWait.get().count).toBe(0)

@@ -3,29 +3,29 @@ import { isFeatureDisabledItem, isVersionConflictItem, loadOfflineQueue, subscri
 import { listWaitingSharedNotes } from '../shared/sharedNotes'
 
 /*
- * On a bad line, many a write arrives only at the second try, a moment later: that isn't worth a word. It is once nothing
- * has got through for a while. Then it stays said until everything has arrived and nothing new waits.
+ * Reports unsent changes only if nothing could be sent for a while, since on a bad connection the second attempt often
+ * succeeds. The report stays until everything was sent and nothing new is queued.
  */
 
 interface LongWait {
-  /** How many writes there are. 0: nothing is to be said. */
+  /** Number of unsent writes; 0 if there is nothing to report. */
   count: number
-  /** Those of them that wait until notes are switched on again. */
+  /** Number of writes that can't be sent until notes are enabled again. */
   switchedOffCount: number
 }
 
 interface Waiting extends LongWait {
-  /** By what waits, the version that the server was last known to have. */
+  /** The server's last known version for each unsent item. */
   versions: ReadonlyMap<string, number>
 }
 
 const patience = 8000
-/** Who writes on over the same line will soon have something waiting again. */
+/** The report ends only after this time (ms) without unsent changes, so that it doesn't flicker while typing. */
 const restDelay = 5000
 const none: LongWait = { count: 0, switchedOffCount: 0 }
 let waiting: Waiting = { ...none, versions: new Map() }
 
-/** Tells when a wait has become long, and when it is over. */
+/** Calls `tell` when a wait has become long, and when it is over. */
 export function createLongWaitDetector(tell: (isLong: boolean) => void) {
   let isLong = false
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -42,15 +42,15 @@ export function createLongWaitDetector(tell: (isLong: boolean) => void) {
   }
 
   return {
-    /** `isCertain`: no better line would help. */
+    /** `isCertain`: report at once, since a better connection wouldn't help. */
     waits(isCertain = false): void {
       if (isLong || isCertain) stop()
       if (isLong) return
       if (isCertain) turn()
-      // Without a network, nothing else can be expected.
+      // Without a network, report at once.
       else timer ??= setTimeout(turn, navigator.onLine === false ? 0 : patience)
     },
-    /** Something has got through, and more may wait. */
+    /** Something was sent, but there may be more. */
     moves(): void {
       if (!isLong) stop()
     },
@@ -58,7 +58,7 @@ export function createLongWaitDetector(tell: (isLong: boolean) => void) {
       if (isLong) timer ??= setTimeout(turn, restDelay)
       else stop()
     },
-    /** The wait is over without a rest. */
+    /** Ends the report at once. */
     end(): void {
       stop()
       if (isLong) turn()
@@ -67,11 +67,11 @@ export function createLongWaitDetector(tell: (isLong: boolean) => void) {
   }
 }
 
-/** What has waited for long on this device. */
+/** Changes on this device that have been unsent for a long time. */
 export const longWait = createObservableValue(none)
 const wait = createLongWaitDetector((isLong) => longWait.set(isLong ? waiting : none))
 
-/** For as long as somebody is signed in. */
+/** Call while a user is signed in. Returns a function that stops it. */
 export function followLongWait(): () => void {
   function look(): void {
     const before = waiting
@@ -94,12 +94,12 @@ export function followLongWait(): () => void {
   }
 }
 
-/** For whoever was asked to send everything: nobody has to wait for the good news. */
+/** Ends the report at once if everything was sent. Call after the user has started a sync. */
 export function endLongWait(): void {
   if (readWaiting().count === 0) wait.end()
 }
 
-/** Text in conflict counts for nothing: the next run makes a copy of it. */
+/** Ignores text in conflict, which the next sync turns into a copy. */
 function readWaiting(): Waiting {
   const items = loadOfflineQueue().filter((item) => !isVersionConflictItem(item))
   const versions = new Map([
@@ -109,7 +109,7 @@ function readWaiting(): Waiting {
   return { count: versions.size, switchedOffCount: items.filter(isFeatureDisabledItem).length, versions }
 }
 
-/** Something has arrived, though more of the same note may wait. */
+/** Whether something was sent, even if the same note has more unsent changes. */
 function getsThrough({ versions: before }: Waiting, { versions }: Waiting): boolean {
   return [...before].some(([id, version]) => (versions.get(id) ?? Number.POSITIVE_INFINITY) > version)
 }

@@ -36,8 +36,8 @@ import { deleteNotes, getAllNotes, putCompleteNoteUnlessOlder, putNoteListItems 
 import { setOfflineSyncUser, startOfflineWorkspaceSync } from '../workspaceSync'
 
 /*
- * Brings this device and the server into step: what waits is sent, conflicts become copies, and the lists are pulled.
- * The engine has no timer; it runs when it is called.
+ * Syncs this device with the server: sends queued changes, turns conflicts into copies, and pulls the lists. The engine has
+ * no timer; it runs when it is called.
  */
 
 export type SyncEngineState = 'idle' | 'bootstrapping' | 'ready' | 'error'
@@ -70,13 +70,13 @@ const forgettingDelay = 60_000
 let state: SyncEngineState = 'idle'
 let lastError: string | null = null
 let lastSyncAt: number | null = null
-/** The last run has brought everything, but for writes that still waited at its end. */
+/** The last run was successful, except for writes that were still queued at its end. */
 let lacksWritesAlone = false
 const summaryListeners = createListeners<[summary: SyncSummary]>()
 let followsQueue = false
-/** null: not known yet, so nobody has left any. */
+/** null until known. */
 let memberships: readonly string[] | null = null
-/** Something of a workspace that the user has left may still be on the device. */
+/** The device may still have data of a workspace that the user has left. */
 let hasLeftSome = false
 let pulling = Promise.resolve()
 let nextPull: Promise<void> | null = null
@@ -98,7 +98,7 @@ export function subscribeSyncSummary(listener: (summary: SyncSummary) => void): 
   if (!followsQueue) {
     followsQueue = true
     subscribeOfflineQueue((length) => {
-      // They have arrived by another way.
+      // The writes were sent outside of a run.
       if (lacksWritesAlone && length === 0) setSyncState('ready')
       else notifySummary()
     })
@@ -119,9 +119,9 @@ const notifySummary = () => summaryListeners.tell(getSyncSummary())
 
 // ---- complete notes ----
 
-/** Keeps a complete note on the device, never an older version over a newer one. */
+/** Stores a complete note on the device. An older version never replaces a newer one. */
 export async function cacheNoteContent(note: Note): Promise<void> {
-  // What still waits here is joined with this device's copy each time.
+  // The local copy must not contain unsent text: that is merged in each time the note is read.
   if (!isReady() || hasUnsentTextOfOthers(note)) return
   if (!isCompleteNoteDetail(note)) {
     const { id, version, userId, notebookId, content, contentText } = (note ?? {}) as Partial<Note>
@@ -141,7 +141,7 @@ const isCompleteNoteDetail = (value: unknown): value is Note => isCompleteNoteRe
 
 // ---- one run ----
 
-/** The workspaces that the user belongs to, and those at the last look. What the device holds of others goes. */
+/** Sets the user's workspaces. `before`: the previous ones. Local data of workspaces that the user has left is deleted. */
 export function setMemberships(workspaceIds: readonly string[], before: readonly string[] = []): void {
   const hasLeft = (memberships ?? before).some((id) => !workspaceIds.includes(id))
   memberships = workspaceIds
@@ -150,13 +150,13 @@ export function setMemberships(workspaceIds: readonly string[], before: readonly
   syncNow().catch((error) => console.error('[syncEngine] sync after leaving a workspace failed:', error))
 }
 
-/** Whole spaces follow when their time has come. Nobody waits for them, so they leave the start its line. */
+/** Starts the offline download of whole workspaces when the browser is idle, so that it doesn't slow down the start. */
 export function requestOfflineWorkspaceSync(force = false): void {
   const fail = (error: unknown) => console.error('[syncEngine] offline download failed:', error)
   whenIdle(() => startOfflineWorkspaceSync({ force }).catch(fail), maxCopyDelay, 0)
 }
 
-/** The first run for a user who just signed in. */
+/** The first run after a user has signed in. */
 export async function bootstrap(user: { id: string }): Promise<void> {
   setOfflineSyncUser(user.id)
   setCurrentUser(user.id)
@@ -185,12 +185,12 @@ export async function bootstrap(user: { id: string }): Promise<void> {
 
 const replayTransport: QueueTransport = async (path, method, body) => {
   const answer = await bearerRequest(path, method, body)
-  // Before the queue lets go of the words: whoever opens the note without the server next has them from here.
+  // Store the note before the text is removed from the queue, so that it is available offline at any time.
   if (answer.ok && isCompleteNoteDetail(answer.data)) await cacheNoteContent(answer.data)
   return answer
 }
 
-/** Before the queue: words that their document won't take join it. */
+/** Runs before the queue is sent: text that a shared document doesn't accept is added to the queue. */
 async function deliverSharedNotes(): Promise<void> {
   if (listOrphanedSharedNotes().size === 0) return
   try {
@@ -209,8 +209,8 @@ async function resolveConflicts(): Promise<void> {
 }
 
 /**
- * On a slow line several runs at once would each bring the same lists, and none in time. Whoever asks before the server
- * has been asked shares the run.
+ * Runs one pull at a time: on a slow connection, several at once would all load the same lists. Calls made before the next
+ * pull has started share it.
  */
 function pullInTurn(): Promise<void> {
   async function take(): Promise<void> {
@@ -223,7 +223,7 @@ function pullInTurn(): Promise<void> {
   return nextPull
 }
 
-/** Ends a run by what is left. Gives the message when writes other than conflicts still wait. */
+/** Sets the state at the end of a run. Returns an error message if writes other than conflicts are still queued. */
 function concludeRun(): string | null {
   const { pending, versionConflicts } = countWork()
   const error = pending > versionConflicts ? describePendingWrites(pending) : null
@@ -246,8 +246,8 @@ interface Listed {
 }
 
 /**
- * Brings the lists of the current workspace here. Only what the server itself has listed counts: a list from this device
- * would delete what it lacks.
+ * Pulls the lists of the current workspace. Uses only lists from the server: with a local one, notes that it lacks would be
+ * deleted.
  */
 async function pullServerLists(): Promise<void> {
   const userId = getCurrentUserId()
@@ -255,7 +255,7 @@ async function pullServerLists(): Promise<void> {
   const isHere = (record: Listed) => (record.workspaceId || personalWorkspace) === workspace
   const [listing, tags] = await Promise.allSettled([readSpaceListing(workspace), listOnServer('tags', workspace)])
   if (getCurrentUserId() !== userId) throw new Error('offline')
-  // A server of before has a list for each.
+  // Older servers have separate lists for folders and notes.
   const isOneByOne = listing.status === 'fulfilled' && listing.value === null
   const [notebooks, notes] = isOneByOne ? await pullOneByOne(workspace, isHere) : [listing, listing]
   if (listing.status === 'fulfilled' && listing.value) await storeListing(workspace, listing.value)
@@ -265,7 +265,7 @@ async function pullServerLists(): Promise<void> {
   }
   await dropLeftWorkspaces()
   const reasons = [notebooks, notes, tags].map((list) => (list.status === 'rejected' ? list.reason : null))
-  // Without a line, there is nothing to tell apart.
+  // Without a connection, all requests have failed for the same reason.
   if (reasons.every((reason) => reason instanceof TypeError)) throw reasons[0]
   const failures = [
     ['offline.sync.notebooks', 'notebooks', notebooks],
@@ -275,7 +275,7 @@ async function pullServerLists(): Promise<void> {
   const parts = failures.flatMap(([key, name, { status, ...outcome }]) => {
     if (status === 'fulfilled') return []
     const { reason } = outcome as { reason: unknown }
-    // There is nothing to bring until its notes are on again.
+    // Notes are disabled in this workspace: there is nothing to pull.
     if (codeOf(reason) === 'FEATURE_DISABLED') return []
     console.warn(`[syncEngine] pull ${name} failed:`, reason)
     return [t(key, { error: messageOf(reason) })]
@@ -293,7 +293,7 @@ async function pullOneByOne(
 ): Promise<[PromiseSettledResult<Notebook[]>, PromiseSettledResult<NoteListItem[]>]> {
   const userId = getCurrentUserId()
   const isShared = (note: LocalNote) => !note.workspaceId && !!note.userId && note.userId !== userId
-  // Notes made after this moment may be missing from the server's answer.
+  // Notes created after this point may be missing from the server's response.
   const [localNotes, waitingBefore] = [(await getAllNotes()).filter(isHere), notesWithUnsentChanges()]
   const [notebooks, notes] = await Promise.allSettled([
     listOnServer('notebooks', workspace),
@@ -322,11 +322,11 @@ function isLeft({ workspaceId }: Listed): boolean {
   )
 }
 
-/** What others shared is in no list of one's own: it stays here for as long as it is shared. */
+/** Returns the ids of notes that are no longer shared with the user. Notes shared by others aren't in the user's lists. */
 async function findUnshared(notes: readonly LocalNote[]): Promise<string[]> {
   if (notes.length === 0) return []
   const shared = await listSharedIds()
-  // Without an answer, all of it may still be shared.
+  // Without a response, all of them may still be shared.
   return shared ? notes.filter(({ id }) => !shared.has(id)).map(({ id }) => id) : []
 }
 
@@ -335,7 +335,7 @@ function missing(local: readonly Listed[], listed: readonly Listed[], isHere: (r
   return local.filter((record) => isLeft(record) || (isHere(record) && !ids.has(record.id))).map(({ id }) => id)
 }
 
-/** Of a workspace that was left, only what is still shared by itself stays, and what waits for the server until it has. */
+/** Deletes the data of workspaces that the user has left, except notes that are still shared or have unsent changes. */
 async function dropLeftWorkspaces(): Promise<void> {
   const known = await listKnownSpaces()
   if (!hasLeftSome && !known.some((workspaceId) => isLeft({ id: '', workspaceId }))) return
@@ -354,7 +354,7 @@ async function dropLeftWorkspaces(): Promise<void> {
   if (!hasLeftSome) await forgetListings((workspaceId) => isLeft({ id: '', workspaceId }))
 }
 
-/** `isWished`: somebody asked for it, and waits until the notes of all kept spaces are here, too. */
+/** `isWished`: started by the user; also waits until the notes of all offline workspaces are downloaded. */
 export async function syncNow({ isWished = false } = {}): Promise<SyncNowResult> {
   function answer(error: string | null): SyncNowResult {
     return {
@@ -387,7 +387,7 @@ export async function syncNow({ isWished = false } = {}): Promise<SyncNowResult>
   }
 }
 
-/** What was written before on this device goes first. */
+/** Sends all queued writes of this device. */
 export const sendQueue = () => replayOfflineQueue(replayTransport)
 
 /**
@@ -408,10 +408,10 @@ export async function sendWaitingNotes(): Promise<ReadonlySet<string>> {
   return new Set([...queued, ...listWaitingSharedNotes()])
 }
 
-/** What windows that are gone had only in the copies of shared notes, and in drafts. */
+/** Sends text that closed windows have left in drafts and in local documents of shared notes. */
 export async function sendOrphanedTexts(): Promise<void> {
   clearTimeout(leftTimer)
-  // Without their line, documents wait for it; the next sync looks for another way.
+  // Without a WebSocket, the documents aren't sent now; the next sync uses requests.
   if (realtimeClient.isOpen()) await deliverSharedNotes()
   if (!hasOrphanedDrafts() || navigator.onLine === false) return
   try {
@@ -426,8 +426,8 @@ export async function sendOrphanedTexts(): Promise<void> {
 }
 
 /**
- * For whoever signs out for good: nothing of theirs stays here but words that still wait for the server, with their notes.
- * What is not done when the page goes is done at the next start.
+ * Signs out and deletes the user's local data, except unsent text and the notes that it belongs to. If the page is closed
+ * before that is complete, the next start continues.
  */
 export async function leaveDevice(signOut: () => Promise<unknown>): Promise<void> {
   const userId = getCurrentUserId()
@@ -447,12 +447,12 @@ export async function cleanUpSignedOutAccounts(): Promise<void> {
   }
 }
 
-/** Once in each visit, when nobody waits for this device. */
+/** Deletes old merge bases once per session, some time after the start. */
 export function planToForgetOldTexts(): void {
   setTimeout(async () => (await import('../device/forgetAccounts')).forgetOldTexts(), forgettingDelay)
 }
 
-/** The user disconnects. What is stored here stays for the next sign-in. */
+/** Disconnects the user. Local data is kept for the next sign-in. */
 export function teardown(): void {
   setOfflineSyncUser(null)
   setCurrentUser(null)

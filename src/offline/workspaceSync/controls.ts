@@ -1,4 +1,4 @@
-/* The door for the screens on which people decide about it. It is loaded with them. */
+/* Entry point for the settings screens, loaded with them. */
 
 export { startOfflineWorkspaceSync } from '.'
 export { getOfflineSyncState, type OfflineSyncState, subscribeOfflineSyncState } from './progress'

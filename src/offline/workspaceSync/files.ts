@@ -12,22 +12,22 @@ import { isNetworkAllowedForAttachments, loadOfflineSyncSettings, wantsOfflineAt
 import './texts'
 
 const atOnce = 3
-/** Before the second and the third attempt. */
+/** Delays (ms) before the second and the third attempt. */
 const pauses = [400, 800]
-/** After so many files in a row without any answer, the server is away. */
+/** After this number of consecutive files without a response, the server is considered offline. */
 const maxLostInRow = 9
-/** So long may a download stand still. */
+/** A download is aborted after this time (ms) without progress. */
 const standstillTimeout = 90_000
 let current: { signal: AbortSignal; done: Promise<void> } | null = null
-/** The files that are here were measured against this one: they take long to count, and nothing comes past this module. */
+/** The limit that the stored files are known to respect: measuring them is slow, and only this module adds files. */
 let fittingLimit = ''
 
-/** Ends when none is arriving. */
+/** Resolves once no file is being downloaded. */
 export const filesAtRest = async () => current?.done
 
 /**
- * Brings the files here that wait; those that begin to wait meanwhile come, too. That may take hours, in which the notes
- * are compared again and again.
+ * Downloads all queued files, including those queued in the meantime. That may take hours, during which notes continue to be
+ * synced.
  */
 export function downloadFiles(db: LocalDb, signal: AbortSignal): void {
   if (current && !current.signal.aborted) return
@@ -51,7 +51,7 @@ async function runFiles(db: LocalDb, signal: AbortSignal): Promise<void> {
   if (getOfflineSyncState().state === 'downloading-attachments') setOfflineSyncState({ state: 'ready' })
 }
 
-/** Gives what there is to say of files that still aren't here. */
+/** Returns a message about files that couldn't be downloaded, or null. */
 async function downloadWaiting(db: LocalDb, signal: AbortSignal): Promise<string | null> {
   const limit = `${db.name} ${loadOfflineSyncSettings().maxAttachmentBytes}`
   if (limit === fittingLimit && (await db.count('offlineAttachmentJobs')) === 0) return null
@@ -59,7 +59,7 @@ async function downloadWaiting(db: LocalDb, signal: AbortSignal): Promise<string
   fittingLimit = limit
   const mustWait = () => !isNetworkAllowedForAttachments(loadOfflineSyncSettings())
   let isBeyondLimit = false
-  /** Why there is no sense in trying any other file. */
+  /** The reason why no other file needs to be tried. */
   let obstacle: 'isFull' | 'waitsForRetry' | undefined
   let lostInRow = 0
 
@@ -100,9 +100,9 @@ async function downloadWaiting(db: LocalDb, signal: AbortSignal): Promise<string
   }
 }
 
-/** Unless nobody needs the file any more. */
+/** Stores the failure, unless the file isn't needed any more. */
 async function rememberFailure(db: LocalDb, job: OfflineAttachmentJob, error: unknown): Promise<void> {
-  // Thousands may find no place, again and again.
+  // Thousands of files may not fit in every run: don't write the same failure again.
   if (error instanceof NoPlaceError && job.lastError === error.message) return
   const { store, done } = db.transaction('offlineAttachmentJobs', 'readwrite')
   const failure = { retryCount: job.retryCount + 1, lastAttemptAt: Date.now(), lastError: messageOf(error) }
@@ -116,7 +116,7 @@ function count(more: Partial<typeof noAttachments>): void {
   setOfflineSyncState(Object.fromEntries(names.map((name) => [name, state[name] + (more[name] ?? 0)])))
 }
 
-/** No answer came, or not in time. */
+/** Whether there was no response, or not in time. */
 export const isLineBroken = (error: unknown) => error instanceof TypeError || isAbort(error)
 
 export const isStorageFull = (error: unknown) => nameOf(error) === 'QuotaExceededError'
@@ -127,12 +127,12 @@ class NoPlaceError extends Error {}
 
 type Room = Awaited<ReturnType<typeof measureRoom>>
 
-/** Counts along while files arrive side by side: what one of them takes is no longer free for the next. */
+/** Tracks the free space during parallel downloads, so that each file reserves its own. */
 async function measureRoom(db: LocalDb) {
   let used = (await measureOfflineAttachments(db)).attachmentBytes
   let turn: Promise<unknown> = Promise.resolve()
 
-  /** Only files that nobody has looked at since then make way. */
+  /** Reserves space. Deletes only files that were last shown before `usedBefore`. */
   async function take(size: number, usedBefore: number): Promise<void> {
     const { maxAttachmentBytes: limit } = loadOfflineSyncSettings()
     const missing = limit === 0 ? 0 : used + size - limit
@@ -144,7 +144,7 @@ async function measureRoom(db: LocalDb) {
     used += size
   }
 
-  // The limit may be lower than before.
+  // The limit may have been lowered.
   await take(0, Date.now())
   return {
     reserve(size: number, usedBefore: number): Promise<void> {
@@ -158,7 +158,7 @@ async function measureRoom(db: LocalDb) {
   }
 }
 
-/** Gives the number of bytes that came over the line. */
+/** Returns the number of bytes downloaded. */
 async function downloadFile(db: LocalDb, job: OfflineAttachmentJob, room: Room, signal: AbortSignal): Promise<number> {
   if (!wantsOfflineAttachment(job, loadOfflineSyncSettings())) return 0
   const cached = await db.get('offlineAttachments', job.id)

@@ -1,20 +1,20 @@
 import type { OfflineSyncState } from './progress'
 
 /*
- * Keeps whole spaces on this device. The start of the application knows only this door; the rest is loaded with the first
- * run.
+ * Keeps whole workspaces available offline. The application's start imports only this file; the rest is loaded with the
+ * first run.
  */
 
 export { setOfflineSyncUser } from './session'
 
 interface OfflineSyncOptions {
-  /** Also when the last run is younger than the chosen interval. */
+  /** Run even if the chosen interval hasn't passed since the last run. */
   force?: boolean
-  /** Answers as soon as the notes are here; their files go on arriving. */
+  /** Resolve once the notes are downloaded; their files follow in the background. */
   until?: 'notes'
 }
 
-/** What goes wrong stands in the answer. */
+/** Never rejects: errors are reported in the returned state. */
 export async function startOfflineWorkspaceSync({
   force = false,
   until,

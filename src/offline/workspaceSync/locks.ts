@@ -1,18 +1,18 @@
 import type { LocalDb } from '../store/db'
 
 /*
- * All windows of a browser share one copy, and would only hinder one another. Browsers lend locks to safe pages alone;
- * elsewhere each window works for itself, which costs time and nothing else.
+ * All windows of a browser share one copy, so only one of them downloads at a time. The Web Locks API exists only in secure
+ * contexts; without it, each window downloads for itself, which is slower but safe.
  */
 
 const { locks } = navigator as { locks?: LockManager }
 
-/** Waits until no other window is at it. */
+/** Runs `work` once no other window is syncing notes. */
 export async function withNotesLock<T>(db: LocalDb, signal: AbortSignal, work: () => Promise<T>): Promise<T> {
   return locks ? locks.request(`sorna-offline-notes:${db.name}`, { signal }, work) : work()
 }
 
-/** null: another window does the same already. */
+/** Returns null without running `work` if another window is already downloading files. */
 export async function withFilesLockIfFree<T>(db: LocalDb, work: () => Promise<T>): Promise<T | null> {
   if (!locks) return work()
   return locks.request(`sorna-offline-files:${db.name}`, { ifAvailable: true }, async (lock) => (lock ? work() : null))

@@ -12,10 +12,10 @@ type OfflineSyncStep =
   | 'ready'
   | 'error'
 
-/** How far the download of whole spaces has come. */
+/** The progress of the offline download. */
 export interface OfflineSyncState {
   state: OfflineSyncStep
-  /** The space that is being brought here. */
+  /** The workspace that is being downloaded. */
   scopeKey: string | null
   scopeLabel: string | null
   completedNotes: number
@@ -26,7 +26,7 @@ export interface OfflineSyncState {
   totalAttachmentBytes: number
   failedAttachments: number
   lastSyncAt: number | null
-  /** Also what a run that went well has to say of files that still wait. */
+  /** May also be set after a successful run, about files that couldn't be downloaded. */
   lastError: string | null
   storage: OfflineStorageStats | null
 }
@@ -53,7 +53,7 @@ let owner: string | null = null
 let current = initial
 const listeners = createListeners()
 
-/** The same object until something changes. */
+/** Returns the same object until the state changes. */
 export function getOfflineSyncState(): OfflineSyncState {
   if (owner !== offlineSyncUser()) {
     owner = offlineSyncUser()
@@ -70,5 +70,5 @@ export function setOfflineSyncState(changes: Partial<OfflineSyncState>): Offline
 
 export const subscribeOfflineSyncState = listeners.add
 
-/** Nobody looks: figures that take long to count may wait. */
+/** Whether the progress is being displayed. If not, slow statistics can be skipped. */
 export const isProgressWatched = () => listeners.size > 0

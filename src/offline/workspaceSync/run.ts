@@ -28,25 +28,25 @@ import './texts'
 
 interface Run {
   signal: AbortSignal
-  /** Whatever joins a run before it has begun can still force it. */
+  /** A later call can still force the run before it has begun. */
   isForced: boolean
-  /** Ends when the notes are here, or with whatever came in their way. */
+  /** Resolves once the notes are downloaded or the run has failed. */
   notes: Promise<OfflineSyncState>
 }
 
 const knownScopes = 'offlineWorkspaceSync:knownScopes'
 const lastRunKey = 'offlineWorkspaceSync:lastRunAt'
 let current: Run | null = null
-/** What fails for a reason that lasts isn't tried again at every check. */
+/** Time of the last persistent failure, so that it isn't retried at every check. */
 let failedAt = 0
 let followsOtherWindows = false
 
-/** One at a time: whoever asks meanwhile gets the one under way. `all` ends with the last file. */
+/** Starts a run, or returns the current one. `all` resolves after the last file. */
 export function startRun(force: boolean): Pick<Run, 'notes'> & { all: Promise<OfflineSyncState> } {
   followOtherWindows()
   const signal = runSignal()
   if (!current || current.signal.aborted) {
-    // One that was ended may still be writing.
+    // An aborted run may still be writing.
     const before = Promise.resolve(current?.notes)
     const run: Run = { signal, isForced: force, notes: before.then(() => runOnce(run)) }
     current = run
@@ -59,7 +59,7 @@ export function startRun(force: boolean): Pick<Run, 'notes'> & { all: Promise<Of
   return { notes, all: notes.then(filesAtRest).then(getOfflineSyncState) }
 }
 
-/** Whoever pauses, switches off or clears the copy in one window means all of them. */
+/** Pausing, disabling or clearing the offline copy in one window applies to all of them. */
 function followOtherWindows(): void {
   if (followsOtherWindows) return
   followsOtherWindows = true
@@ -83,18 +83,18 @@ async function runOnce(run: Run): Promise<OfflineSyncState> {
     const db = await requireLocalDb()
     if (await isTooEarly(run, db)) return getOfflineSyncState()
     setOfflineSyncState({ state: 'planning', lastError: null })
-    // Another window may have brought everything meanwhile.
+    // Another window may have downloaded everything in the meantime.
     await withNotesLock(db, signal, async () => (await isTooEarly(run, db)) || bringSpaces(db, signal))
     signal.throwIfAborted()
     failedAt = 0
-    // Only the files can tell that everything is here.
+    // The run is complete only after the files.
     setOfflineSyncState({ state: 'downloading-attachments', scopeKey: null, scopeLabel: null })
     downloadFiles(db, signal)
   } catch (error) {
-    // The next user has a state of their own.
+    // After a change of user, the state belongs to the next one.
     if (signal.aborted) return user === offlineSyncUser() ? showRest() : getOfflineSyncState()
     console.error('[offline-sync] sync failed', error)
-    // A line that broke is soon there again, and the download goes on where it was.
+    // A broken connection is usually restored soon, and the download continues where it stopped.
     if (!isLineBroken(error)) failedAt = Date.now()
     const lastError = isStorageFull(error) ? t('workspaceSync.noRoomForNotes') : messageOf(error)
     setOfflineSyncState({ state: 'error', lastError })
@@ -103,7 +103,7 @@ async function runOnce(run: Run): Promise<OfflineSyncState> {
   return getOfflineSyncState()
 }
 
-/** Also what broke off has brought something. Counting takes long, and nobody waits for it. */
+/** Updates the statistics, also after an interrupted run. Runs in the background, since it is slow. */
 async function showFigures(): Promise<void> {
   if (isProgressWatched()) await refreshOfflineStorageStats()
   await filesAtRest()
@@ -120,7 +120,7 @@ async function bringSpaces(db: LocalDb, signal: AbortSignal): Promise<void> {
   do {
     settings = loadOfflineSyncSettings()
     await bringNotes({ db, settings, signal, keeps: notesWithUnsentChanges })
-    // Whoever has chosen something else meanwhile doesn't wait for the next run.
+    // Run again if the settings were changed in the meantime.
   } while (policyOf(loadOfflineSyncSettings()) !== policyOf(settings))
   const lastSyncAt = Date.now()
   await writeMeta(db, { [lastRunKey]: lastSyncAt })
@@ -140,7 +140,7 @@ async function bringNotes(run: RunContext): Promise<void> {
   for (const scope of scopes) await syncSpace(scope, run)
 }
 
-/** The personal space first, then the workspaces that were chosen. */
+/** The personal space first, then the selected workspaces. */
 async function listOfflineSyncScopes(settings: OfflineWorkspaceSettings): Promise<OfflineSyncScope[]> {
   const workspaces = await api.getWorkspaces()
   const isChosen = ({ id }: { id: string }) => settings.workspaceMode === 'all' || settings.workspaceIds.includes(id)
@@ -154,7 +154,7 @@ async function listOfflineSyncScopes(settings: OfflineWorkspaceSettings): Promis
   ]
 }
 
-/** Nothing runs, and that is as it should be. */
+/** Shows that no run is active, without an error. */
 function showRest(): OfflineSyncState {
   return setOfflineSyncState({ state: loadOfflineSyncSettings().paused ? 'paused' : 'idle', lastError: null })
 }
@@ -163,7 +163,7 @@ function showRest(): OfflineSyncState {
 
 export const pauseOfflineWorkspaceSync = () => stopWith({ paused: true })
 
-/** What is here stays. */
+/** Disables the offline download. Downloaded data is kept. */
 export const switchOffOfflineWorkspaceSync = () => stopWith({ enabled: false })
 
 function stopWith(changes: Partial<OfflineWorkspaceSettings>): OfflineWorkspaceSettings {
@@ -179,17 +179,17 @@ export function resumeOfflineWorkspaceSync(): OfflineWorkspaceSettings {
   return settings
 }
 
-/** What the device holds, and since when. */
+/** Updates the storage statistics and the time of the last run. */
 export async function refreshOfflineStorageStats(): Promise<void> {
   const user = offlineSyncUser()
   const [storage, lastRun] = await Promise.all([getOfflineStorageStats(), getMeta(lastRunKey)])
   if (user === offlineSyncUser()) setOfflineSyncState({ storage, lastSyncAt: Number(lastRun) || null })
 }
 
-/** The server keeps everything, and this device what the server doesn't have yet. */
+/** Deletes the downloaded data from this device, except notes with unsent changes. */
 export async function clearOfflineWorkspaceCopy(): Promise<void> {
   abortOfflineWorkspaceSync()
-  // What it was writing must not come back afterwards.
+  // Wait for the aborted run, so that it writes nothing after the deletion.
   await current?.notes
   await filesAtRest()
   const db = await requireLocalDb()

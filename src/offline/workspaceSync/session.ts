@@ -3,10 +3,10 @@ let leaving = new AbortController()
 
 export const offlineSyncUser = () => user
 
-/** Of the run that is under way, or of the next one. */
+/** The abort signal of the current run, or of the next one. */
 export const runSignal = () => leaving.signal
 
-/** Whose spaces are kept; null: nobody's. Comes before the local store changes hands, since a run writes there. */
+/** Sets the user whose workspaces are downloaded, or null. Call before the local store is switched, since runs write to it. */
 export function setOfflineSyncUser(userId: string | null): void {
   if (userId === user) return
   abortOfflineWorkspaceSync()

@@ -10,7 +10,7 @@ import { offlineSyncUser } from './session'
 
 export const attachmentModes = ['all', 'images', 'none'] as const
 
-/** What of the user's spaces this device keeps. It belongs to the device, one record for each server and user. */
+/** The offline settings of this device, stored separately for each server and user. */
 export interface OfflineWorkspaceSettings {
   enabled: boolean
   workspaceMode: 'all' | 'selected'
@@ -26,7 +26,7 @@ export interface OfflineWorkspaceSettings {
 const settingsKey = 'sorna-offline-workspace-settings:v1'
 const clientKey = 'sorna-offline-workspace-client:v1'
 
-/** Of the storage that all windows share. */
+/** Whether a local storage key is that of the settings. */
 export const isSettingsKey = (key: string | null) => key === scoped(settingsKey)
 
 function scoped(key: string): string {
@@ -35,7 +35,7 @@ function scoped(key: string): string {
   return `${key}:${encodeURIComponent(`${server}|${offlineSyncUser() ?? 'anonymous'}`)}`
 }
 
-/** Takes anything that was stored or changed, and replaces what makes no sense by the default. */
+/** Accepts any stored or changed settings, and replaces invalid values by defaults. */
 export function normalizeOfflineWorkspaceSettings(given?: object | null): OfflineWorkspaceSettings {
   const value = (given ?? {}) as Record<keyof OfflineWorkspaceSettings, unknown>
   const isOn = isOnByDefault()
@@ -58,7 +58,7 @@ export function normalizeOfflineWorkspaceSettings(given?: object | null): Offlin
   }
 }
 
-/** An application of its own that talks to a server elsewhere is expected to work without it. */
+/** Enabled by default in native and desktop apps with a remote server. */
 function isOnByDefault(): boolean {
   const platform = getNativePlatform()
   const isApp = !!getDesktopBridge()?.isDesktop || isNativeApp() || (platform !== undefined && platform !== 'web')
@@ -89,7 +89,7 @@ export function updateOfflineSyncSettings(changes: Partial<OfflineWorkspaceSetti
   return settings
 }
 
-/** By it the server knows how far this device has come. */
+/** Identifies this device, so that the server can track its sync progress. */
 export function getOfflineSyncClientId(): string {
   const key = scoped(clientKey)
   const id = randomUuid()
@@ -98,7 +98,7 @@ export function getOfflineSyncClientId(): string {
     if (known) return known
     localStorage.setItem(key, id)
   } catch {
-    // Without a memory, the device is a new one each time.
+    // If storage is unavailable, the device gets a new id each time.
   }
   return id
 }
@@ -115,7 +115,7 @@ interface Connection {
   saveData?: boolean
 }
 
-/** Browsers that say nothing of their connection are trusted. */
+/** Returns true if the browser doesn't provide the connection type. */
 export function isNetworkAllowedForAttachments({ wifiOnly }: OfflineWorkspaceSettings): boolean {
   const { connection } = navigator as Navigator & { connection?: Connection }
   if (!wifiOnly || !connection) return true

@@ -26,7 +26,7 @@ export interface OfflineSyncScope {
   workspaceId: string | null
 }
 
-/** What one run goes by from its beginning to its end. */
+/** Values that stay the same during a run. */
 export interface RunContext {
   db: LocalDb
   settings: OfflineWorkspaceSettings
@@ -36,13 +36,13 @@ export interface RunContext {
 
 const nothingKept = { snapshotComplete: false, sequence: 0, fingerprint: '', unfinished: null }
 
-/** Other choices need notes, or files of notes, that the last run passed over. */
+/** Identifies the settings that determine what is downloaded. If it changes, a full comparison is needed. */
 export function policyOf(settings: OfflineWorkspaceSettings): string {
   const { attachmentMode, workspaceMode, workspaceIds } = settings
   return [attachmentMode, workspaceMode, [...workspaceIds].sort().join()].join(':')
 }
 
-/** The space isn't kept here any more. */
+/** Deletes the local data of a workspace that is no longer kept offline. */
 export async function forgetSpace(scopeKey: string, { db, keeps }: RunContext): Promise<void> {
   await markersOf(db, scopeKey).write(nothingKept)
   await clearSpace(db, scopeKey.replace(/^workspace:/, ''), keeps)
@@ -50,7 +50,7 @@ export async function forgetSpace(scopeKey: string, { db, keeps }: RunContext): 
 
 type Marker = 'snapshotComplete' | 'sequence' | 'fingerprint' | 'policy' | 'unfinished'
 
-/** What is known of the copy of one space. */
+/** Reads and writes the sync markers of a workspace. */
 function markersOf(db: LocalDb, scopeKey: string) {
   const keyOf = (marker: string) => `offlineWorkspaceSync:${marker}:${scopeKey}`
   return {
@@ -60,7 +60,7 @@ function markersOf(db: LocalDb, scopeKey: string) {
   }
 }
 
-/** Brings one space up to date: by its changes where that is enough, else whole. */
+/** Updates one workspace: by its changes if possible, or else by a full download. */
 export async function syncSpace(space: OfflineSyncScope, run: RunContext): Promise<void> {
   const { scopeKey, label, workspaceId } = space
   const { db, signal, settings } = run
@@ -85,7 +85,7 @@ export async function syncSpace(space: OfflineSyncScope, run: RunContext): Promi
   await offlineSyncRequests.acknowledge({ clientId: getOfflineSyncClientId(), scopeKey, sequence }, signal)
 }
 
-/** How far a download has come that broke off. It goes on there, unless others than its notes are asked for now. */
+/** The progress of an interrupted download, which continues there unless the settings have changed. */
 interface Unfinished {
   fingerprint: string
   policy: string
@@ -94,7 +94,7 @@ interface Unfinished {
   completedNotes: number
 }
 
-/** All notes in the order of their ids. Gives the sequence from which on changes are missing. */
+/** Downloads all notes in the order of their ids. Returns the sequence number after which changes are missing. */
 async function downloadSpace(space: OfflineSyncScope, plan: OfflineSyncPlan, run: RunContext): Promise<number> {
   const { scopeKey, workspaceId } = space
   const { db, signal, keeps, settings } = run
@@ -124,7 +124,7 @@ async function downloadSpace(space: OfflineSyncScope, plan: OfflineSyncPlan, run
   return sequence
 }
 
-/** "reset": the server no longer knows all that has changed since. */
+/** Returns "reset" if the server no longer has all changes since then. */
 async function applyChanges(space: OfflineSyncScope, since: number, run: RunContext): Promise<number | 'reset'> {
   const { scopeKey, workspaceId } = space
   const { db, signal, keeps } = run

@@ -12,14 +12,14 @@ import { getOfflineSyncState } from './progress'
 import { clearOfflineWorkspaceCopy, pauseOfflineWorkspaceSync, resumeOfflineWorkspaceSync } from './run'
 import { loadOfflineSyncSettings, normalizeOfflineWorkspaceSettings, updateOfflineSyncSettings } from './settings'
 
-/** A server with two spaces, its record of changes, and every request that it got. */
+/** A server with two workspaces, its change log, and all requests received. */
 const server = {
   spaces: {} as Record<string, Map<string, OfflineNoteItem>>,
   log: [] as { space: string; noteId: string }[],
   requests: [] as string[],
   rights: 'all',
   forgets: false,
-  /** Runs before each request, and may answer it. */
+  /** Runs before each request, and may return a response. */
   before: async (_path: string): Promise<Response | undefined> => undefined,
 
   put(id: string, fields: Partial<Note> = {}, files: Partial<OfflineAttachmentDescriptor>[] = [], space = 'personal') {
@@ -99,7 +99,7 @@ beforeEach(() => {
   updateOfflineSyncSettings({ enabled: true })
 })
 
-it('replaces settings that make no sense', () => {
+it('replaces invalid settings', () => {
   const cases: [object, object][] = [
     [{ intervalMinutes: '0' }, { intervalMinutes: 1 }],
     [{ intervalMinutes: 5000 }, { intervalMinutes: 1440 }],
@@ -115,7 +115,7 @@ it('replaces settings that make no sense', () => {
   for (const [given, expected] of cases) expect(normalizeOfflineWorkspaceSettings(given)).toMatchObject(expected)
 })
 
-it('brings all notes once, and from then on what has changed', async () => {
+it('downloads all notes once, then only changes', async () => {
   for (const id of ['a', 'b', 'c']) server.put(id)
   server.put('d', {}, [], 'team')
   expect(await sync()).toMatchObject({ state: 'ready', lastError: null })
@@ -125,7 +125,7 @@ it('brings all notes once, and from then on what has changed', async () => {
   const before = snapshots()
   server.put('a', { content: 'newer' })
   server.remove('b')
-  // It went to the other space, whose own changes may come later or earlier.
+  // The note was moved to the other workspace, whose changes may be applied before or after.
   server.remove('c')
   server.put('c', {}, [], 'team')
   await sync()
@@ -133,7 +133,7 @@ it('brings all notes once, and from then on what has changed', async () => {
   expect(await ids()).toEqual(['a', 'c', 'd'])
   expect((await getNote('a'))?.content).toBe('newer')
 
-  // Nobody asked, and it is too early.
+  // Not forced, and the interval hasn't passed.
   const asked = server.requests.length
   await sync(false)
   expect(server.requests).toHaveLength(asked)
@@ -143,7 +143,7 @@ it.each([
   ['rights have changed', () => Object.assign(server, { rights: 'less' })],
   ['the server has forgotten the changes', () => Object.assign(server, { forgets: true })],
   ['a workspace is no longer chosen', () => updateOfflineSyncSettings({ workspaceMode: 'selected' })],
-])('compares everything anew when %s', async (_, happen) => {
+])('compares all notes again when %s', async (_, happen) => {
   for (const id of ['a', 'b']) server.put(id)
   server.put('d', {}, [], 'team')
   await sync()
@@ -154,7 +154,7 @@ it.each([
   expect(await ids()).toEqual(hasTeam ? ['a', 'd'] : ['a'])
 })
 
-it('goes on where a download broke off, and misses nothing', async () => {
+it('continues an interrupted download without missing anything', async () => {
   for (const id of ['a', 'b', 'c', 'd', 'e', 'f']) server.put(id)
   server.before = async (path) => {
     if (path.endsWith('/snapshot') && snapshots() === 3) throw new TypeError('Failed to fetch')
@@ -166,13 +166,13 @@ it('goes on where a download broke off, and misses nothing', async () => {
   server.put('b', { content: 'newer' })
   server.remove('f')
   await sync()
-  // The last page of this space, and the only one of the other.
+  // The last page of this workspace, and the only one of the other.
   expect(snapshots()).toBe(5)
   expect(await ids()).toEqual(['b', 'c', 'd', 'e'])
   expect((await getNote('b'))?.content).toBe('newer')
 })
 
-it('leaves notes alone whose changes wait, also those written while it runs', async () => {
+it('does not change notes with unsent changes, including those made during the run', async () => {
   for (const id of ['a', 'b', 'c']) server.put(id)
   await sync()
   for (const id of ['a', 'b', 'c']) server.put(id, { content: 'from elsewhere' })
@@ -212,7 +212,7 @@ it('keeps a file as long as one of its notes needs it', async () => {
   expect(await getOfflineStorageStats()).toMatchObject({ attachmentCount: 0 })
 })
 
-it('stays below the limit, and never drops what it has just fetched', async () => {
+it('stays below the limit, and never deletes a file that was just downloaded', async () => {
   updateOfflineSyncSettings({ maxAttachmentBytes: 9 })
   for (const id of ['1', '2', '3', '4']) server.put(id, {}, [{ id }])
   server.put('5', {}, [{ id: 'large', size: 10 }])
@@ -234,7 +234,7 @@ it('stays below the limit, and never drops what it has just fetched', async () =
 it.each([
   ['offlineAttachments', 'ready', '3'],
   ['notes', 'error', ''],
-])('says so when the device has no more room for its %s', async (full, state, count) => {
+])('reports that the device has no more room for %s', async (full, state, count) => {
   for (const id of ['a', 'b', 'c']) server.put(id, {}, [{ id }])
   const put = IDBObjectStore.prototype.put
   vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, value, key) {
@@ -248,7 +248,7 @@ it.each([
   expect(await sync()).toMatchObject({ state: 'ready', lastError: null })
 })
 
-it('ends quietly when it is paused, and goes on where it was', async () => {
+it('stops without an error when it is paused, and continues later', async () => {
   for (const id of ['a', 'b', 'c']) server.put(id, {}, [{ id }])
   server.before = async (path) => {
     if (path.startsWith('/attachments')) pauseOfflineWorkspaceSync()
@@ -263,7 +263,7 @@ it('ends quietly when it is paused, and goes on where it was', async () => {
   expect(await getOfflineStorageStats()).toMatchObject({ cachedNotes: 3, attachmentCount: 3 })
 })
 
-it('gives nothing of one user to the next', async () => {
+it('keeps the data of different users separate', async () => {
   server.put('a')
   server.before = async (path) => {
     if (path.endsWith('/snapshot')) {
@@ -281,7 +281,7 @@ it.each([
   ['the line is broken', new TypeError('Failed to fetch'), true],
   ['a request takes too long', new DOMException('too late', 'AbortError'), true],
   ['the server refuses', new Response('{"error":"no"}', { status: 403 }), false],
-])('says so when %s, and tries again by itself as soon as that makes sense', async (_, fault, isSoon) => {
+])('reports an error when %s, and retries automatically', async (_, fault, isSoon) => {
   server.put('a')
   server.before = async (path) => {
     if (!path.endsWith('/snapshot')) return undefined
