@@ -60,7 +60,7 @@ function take(lock) {
   try {
     process.kill(Number(readFileSync(lock, 'utf8')), 0)
   } catch {
-    // Whoever held it is gone, by now or for long.
+    // The process that held the lock has ended.
     rmSync(lock, { force: true })
   }
   return false

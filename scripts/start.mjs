@@ -16,7 +16,7 @@ const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const dev = process.argv.includes('--dev')
 
 checkNode()
-// Somebody has put the packages of a server beside a built client, and nothing is missing.
+// A release with a built client and installed server packages is complete.
 const isReady =
   !dev && !canBuild(root) && ['dist/index.html', 'node_modules/tsx'].every((path) => existsSync(join(root, path)))
 if (!isReady && !installPackages(root))

@@ -16,7 +16,7 @@ const reports = mkdtempSync(join(tmpdir(), 'sorna-test-'))
 /** The journeys' own client: `dist` belongs to the application that may be running, or being built, beside them. */
 const client = join(reports, 'client')
 const total = { passed: 0, failed: 0 }
-/** What failed, said once more at the end: whoever reads only the last lines of a long run sees why. */
+/** The failures, repeated at the end of the output. */
 const faults = []
 const named = process.argv.slice(2)
 const isJourney = (file) => /(^|\/)e2e\//.test(file)
@@ -138,7 +138,7 @@ function count(result) {
   if (result.failed > 0) faults.push(...faultsOf(result).map((fault) => `✗ ${fault}`))
 }
 
-/** Errors between the tests stand only at the end of the output. */
+/** Errors outside of tests are only at the end of the output. */
 function faultsOf({ failedFiles, output }) {
   const said = failedFiles.flatMap((file) =>
     file.faults.map((fault) => `${file.name} > ${fault.replaceAll(/\n +at .*\/node_modules\/.*/g, '')}`),

@@ -339,7 +339,7 @@ it('an outdated form neither reopens a closed publication nor changes a newer on
   expect((await guest(first)).status).toBe(404)
   const second = (await publish({ accessMode: 'password', secret: 'tulip', allowDownload: false })).body.token
   expect((await put('publication', form(first))).body.code).toBe('LINK_REPLACED')
-  // Whoever wants to open it, too, is told how those who were first have opened it.
+  // A second person who opens it gets the settings of the first one.
   expect((await put('publication', form(null))).body.code).toBe('ACCESS_CHANGED')
   const theirs = { token: second, accessMode: 'password', allowDownload: 0, allowComment: 0 }
   expect((await ann.ask(at('publication'))).body).toMatchObject(theirs)

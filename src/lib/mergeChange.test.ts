@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { mergeChange, mergeLists } from './mergeChange'
 import { mergeOrder } from './mergeOrder'
 
-it('keeps of a save what its writer has changed', () => {
+it('keeps only the changed fields of a save', () => {
   const base = { title: 'Call Ann', color: 'red', ids: ['a', 'b'], end: null }
   const now = { title: 'Call Ann today', ids: ['b', 'c'] }
   const sent = { title: 'Please call Ann', color: 'red', ids: ['a', 'b', 'd'], end: undefined }

@@ -28,7 +28,7 @@ const cases: [what: string, base: string, own: string, other: string, joined: st
   ['one removes what the other leaves', 'one\ntwo\nthree\n', 'one\nthree\n', 'one\ntwo\nthree!\n', 'one\nthree!\n'],
   ['one removes what the other changes', 'one\ntwo\n', 'one\n', 'one\ntwo and a half\n', 'one\ntwo and a half\n'],
   ['the same in the last line', 'one\ntwo', 'one', 'one\ntwo and a half', 'one\ntwo and a half'],
-  // What one has sent without an answer, and the other has gone on from, stands there once.
+  // Text sent without an answer and then edited by others is kept once.
   ['words that went on', 'Plan', 'Plan half', 'Plan half a word', 'Plan half a word'],
   ['in another order', 'Plan', 'Plan a b c d e', 'Plan c d a b', 'Plan c d a b e'],
   ['with the signs behind its words', '', 'a. b. c.', 'x. y. a. b.', 'x. y. a. b. c.'],
@@ -42,7 +42,7 @@ const cases: [what: string, base: string, own: string, other: string, joined: st
   ['a line that went on', '', 'one\nmilk', 'one\nmilk and tea', 'one\nmilk and tea'],
   ['lines of which one is in both', 'List', 'List\nmilk\ntea', 'List\nmilk\nbread', 'List\nmilk\nbread\ntea'],
   ['sentences that share a word', '', 'I like the cat', 'We saw the dog', 'We saw the dog I like the cat'],
-  // Somebody else's word is another one, however alike they begin.
+  // Different words are both kept, even if they begin alike.
   ['half a word', 'Plan', 'Plan of t', 'Plan of the team', 'Plan of the team t'],
   ['a name like another', '', 'an', 'another', 'another an'],
   // Signs and spaces.
@@ -73,13 +73,13 @@ it.each([
   },
 )
 
-it('what has arrived without an answer is no addition of somebody else’s, and goes when its writer takes it back', () => {
+it('recognizes own text that arrived without an answer, and removes it when it is deleted here', () => {
   const sent = ['Buy milk and bread', 'Buy milk']
   expect(mergeTexts('Buy', 'Buy milk', 'Buy milk and bread, Ann pays', { sent })).toBe('Buy milk, Ann pays')
   expect(mergeTexts('Plan', 'Plan one two', 'Plan one theirs', { sent: ['Plan one'] })).toBe('Plan one theirs two')
 })
 
-it.each([0, 100_000])('what is in both texts stands there once, behind %i characters, too', (length) => {
+it.each([0, 100_000])('keeps text contained in both versions once, also after %i characters', (length) => {
   const before = 'Nobody changes this line.\n'.repeat(length / 25)
   const write = (...lines: readonly [string, string, string]) =>
     `${before}one${lines[0]}\n\ntwo${lines[1]}\n\nthree${lines[2]}\n`
@@ -92,7 +92,7 @@ it.each([0, 100_000])('what is in both texts stands there once, behind %i charac
   expect(mergeTexts(base, later, write(' theirs', ' mine', ' theirs'))).toBe(write(' theirs', ' mine', ' theirs later'))
 })
 
-it('two long texts in one place hold nobody up', () => {
+it('merges two long texts at one place quickly', () => {
   const write = (seed: number) =>
     Array.from({ length: 160_000 }, (_, index) => ((index * seed) % 49_999).toString(36)).join(' ')
   const [own, other] = [write(7), write(11)]

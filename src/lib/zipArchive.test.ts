@@ -4,7 +4,7 @@ import { expect, it, vi } from 'vitest'
 import { createArchiveNameDecoder } from './archiveNames'
 import { openZipArchive } from './zipArchive'
 
-// The tests' own page has blobs that nobody can read.
+// The blobs of the test environment can't be read.
 vi.stubGlobal('Blob', RealBlob)
 
 /** Writes other bytes of the same length into an archive's names. */

@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest'
 import { readZipEntries } from './readZipEntries'
 import { createZipWriter } from './zipWriter'
 
-// The tests' own page has blobs that nobody can read.
+// The blobs of the test environment can't be read.
 vi.stubGlobal('Blob', RealBlob)
 
 it('writes names that every program reads, for files that people may open', async () => {
@@ -29,6 +29,6 @@ it('writes names that every program reads, for files that people may open', asyn
   ) as [string[], string[]]
   const systems = entries.map((entry) => [entry.charCodeAt(1), Buffer.from(entry, 'latin1').readUInt16LE(36)])
   expect(systems).toEqual(Array(3).fill([3, 0o100644]))
-  // Programs compare it with what stands before each file: version, flags and method.
+  // Programs compare it with the header of each file: version, flags and method.
   expect(entries.map((entry) => entry.slice(2, 8))).toEqual(heads.map((head) => head.slice(0, 6)))
 })

@@ -14,18 +14,18 @@ import { startMindMaps } from './start'
 import { countUnsentMindMaps, unsentMindMaps } from './unsentMindMaps'
 
 /*
- * A map is written as its nodes below the root, each with its id: 'a:Beans b:Peas'. The server in memory keeps the rules of
+ * Maps are written as the nodes below the root with their ids: 'a:Beans b:Peas'. The server in memory follows the rules of
  * the real one.
  */
 
 type Change = Parameters<typeof api.updateMindMap>[1]
 
 const maps = new Map<string, MindMap>()
-/** Runs before a change; may refuse it, or answer late. */
+/** Runs before a change and may reject or delay it. */
 let before: (change: Change) => unknown = () => undefined
-/** The next change is done, but its answer gets lost. */
+/** Applies the next change, but loses its answer. */
 let losesNextAnswer = false
-/** Those that the server has been given, by their steps. */
+/** The titles received by the server, by their steps. */
 const titles = new Set<string>()
 let count = 0
 let map: MindMap
@@ -67,7 +67,7 @@ function changeElsewhere(text: string): void {
 const type = (text: string, title?: string) => mindMapSaving.schedule(map, write(text), title)
 const pass = (time = 60_000) => vi.advanceTimersByTimeAsync(time)
 
-/** What waits here is what a closed window has left. */
+/** Treats waiting maps like those of a closed window. */
 function leave(): void {
   for (const key of Object.keys(localStorage).filter((name) => name.endsWith(pageId))) {
     localStorage.setItem(key.replace(pageId, `earlier${++count}`), localStorage.getItem(key) ?? '')
@@ -75,7 +75,7 @@ function leave(): void {
   }
 }
 
-/** The window has died, and a new one goes on. */
+/** Simulates a crash of the window and opens a new one. */
 function reload(): void {
   const kept = Object.entries(localStorage).filter(([key]) => key.endsWith(pageId))
   mindMapSaving.forget(map.id)
@@ -127,14 +127,14 @@ afterEach(async () => {
   closeAllPages()
 })
 
-it('sends at the start what was left on the device', async () => {
+it('sends unsent changes of this device at the start', async () => {
   const data = JSON.stringify(write('a:New'))
   unsentMindMaps.keep(map.id, { title: 'Plans', workspaceId: null, data, version: 1, base: '' })
   leave()
   mindMapSaving.resume()
   await pass(0)
   expect(stored()).toEqual(['a:New'])
-  // Nobody has renamed it here, but others may have.
+  // The title was only changed elsewhere.
   expect(maps.get(map.id)?.title).toBe('Garden')
 })
 
@@ -152,7 +152,7 @@ it.each<[string, () => Promise<void> | void]>([
   expect(stored()).toEqual(['a:Beans-and-more b:Peas'])
 })
 
-it('so is a text that the page had sent long ago, before the line broke', async () => {
+it('recognizes a text that was sent long before the connection was lost', async () => {
   losesNextAnswer = true
   type('a:Beans-0 b:Peas')
   await pass(700)
@@ -172,7 +172,7 @@ it('so is a text that the page had sent long ago, before the line broke', async 
   expect(stored()).toEqual(['a:Beans-30 b:Peas'])
 })
 
-it('a name that has arrived without an answer is not given again over the next one', async () => {
+it('does not repeat a title after a lost answer when it was changed since', async () => {
   losesNextAnswer = true
   type('a:BEANS b:Peas', 'Mine')
   await pass(700)
@@ -181,7 +181,7 @@ it('a name that has arrived without an answer is not given again over the next o
   expect(find(map.id).title).toBe('Theirs')
 })
 
-it('has the words of both who have named it, also after a reload and under a later name', async () => {
+it('merges titles changed in two places, also after a reload', async () => {
   before = () => {
     throw new TypeError('no network')
   }
@@ -205,14 +205,14 @@ it('has the words of both who have named it, also after a reload and under a lat
 })
 
 describe('others have changed the map meanwhile', () => {
-  it('has what both have written', async () => {
+  it('merges both changes', async () => {
     changeElsewhere('a:Beans b:PEAS')
     type('a:BEANS b:Peas')
     await pass()
     expect(stored()).toEqual(['a:BEANS b:PEAS'])
   })
 
-  it('has what they have put back, though it was written here once', async () => {
+  it('keeps text restored by others although it was once sent from here', async () => {
     before = () => wait(100)
     type('a:BEANS b:Peas')
     await pass(650)
@@ -226,7 +226,7 @@ describe('others have changed the map meanwhile', () => {
     expect(stored()).toEqual(['a:BEANS b:PEAS'])
   })
 
-  it('both were at the same node: the text written here goes on as a map of its own', async () => {
+  it('saves the local text as a new map when both changed the same node', async () => {
     changeElsewhere('a:theirs b:Peas')
     type('a:mine b:Peas')
     const onMoved = vi.fn()
@@ -258,7 +258,7 @@ it.each<[string, WorkspaceRole | null, string]>([
   await pass()
   const copy = [...maps.values()].find(({ id }) => id !== map.id) as MindMap
   expect([read(copy.data), copy.workspaceId]).toEqual(['a:BEANS b:Peas', place])
-  // There, too, it takes nothing of others away.
+  // The copy doesn't overwrite changes of others either.
   map = copy
   before = () => undefined
   changeElsewhere('a:BEANS b:PEAS')
@@ -284,7 +284,7 @@ it.each<[string, number, () => void]>([
   expect(stored()).toEqual([])
 })
 
-it('what is written in a map waits while its space has maps switched off', async () => {
+it('keeps changes while maps are disabled in the workspace', async () => {
   before = ({ version }) => {
     if (version) throw refusal(403, 'FEATURE_DISABLED')
   }
@@ -295,7 +295,7 @@ it('what is written in a map waits while its space has maps switched off', async
   expect(stored()).toEqual(['a:BEANS b:Peas'])
 })
 
-it('whoever writes on and on sees when the line is back', async () => {
+it('reports a restored connection during continuous typing', async () => {
   before = () => {
     throw new TypeError('no network')
   }
@@ -309,7 +309,7 @@ it('whoever writes on and on sees when the line is back', async () => {
   expect(mindMapSaving.stateOf(map.id)).toBe('saving')
 })
 
-it('says once that the server takes a map as little the next time', async () => {
+it('reports a repeatedly rejected map only once', async () => {
   const told = vi.spyOn(toast, 'error')
   before = () => {
     throw refusal(413)
@@ -319,7 +319,7 @@ it('says once that the server takes a map as little the next time', async () => 
   expect(told).toHaveBeenCalledOnce()
 })
 
-it('words that several closed windows have left in one map all arrive, also while somebody writes there', async () => {
+it('sends changes of several closed windows, even while the map is being edited', async () => {
   for (const text of ['a:BEANS b:Peas', 'a:Beans b:PEAS']) {
     const { title, workspaceId, data: base, version } = map
     unsentMindMaps.keep(map.id, { title, workspaceId, data: JSON.stringify(write(text)), version, base })
@@ -331,7 +331,7 @@ it('words that several closed windows have left in one map all arrive, also whil
   expect(stored()).toEqual(['a:BEANS b:PEAS c:here'])
 })
 
-it('never sends one user’s words in another’s name', async () => {
+it('never sends changes of one user as another', async () => {
   type('a:BEANS b:Peas')
   signIn('u2')
   await pass()
@@ -343,7 +343,7 @@ it('never sends one user’s words in another’s name', async () => {
   expect(stored()).toEqual(['a:BEANS b:Peas'])
 })
 
-it('sends one document at a time, the newest, and has it on the device before', async () => {
+it('sends only the newest document, one at a time, after storing it on the device', async () => {
   const sent: [string | undefined, number][] = []
   before = async ({ data }) => {
     sent.push([read(data), countUnsentMindMaps()])

@@ -17,9 +17,8 @@ import { unsentMindMaps } from './unsentMindMaps'
 import './texts'
 
 /*
- * A map is sent whole, one request at a time and always the newest document, until the server has it: also when the
- * page shows something else by then, or was closed: there is one for the page's whole life. What others have done since
- * is joined with it; where both changed the same node, the document becomes a map of its own.
+ * Saves maps as a whole, one request at a time and always with the newest document. Saving continues when the map is closed
+ * or the page was reloaded. Changes by others are merged; if both changed the same node, the document is saved as a new map.
  */
 
 export type SaveState = 'saved' | 'saving' | 'unsaved'
@@ -27,32 +26,32 @@ export type SaveState = 'saved' | 'saving' | 'unsaved'
 interface SavingListener {
   onState(): void
   onSaved(map: MindMap): void
-  /** The map is also what others have made of it. */
+  /** Called after changes by others were merged. */
   onJoined(id: string, document: MindMapDocument): void
-  /** The document goes on in another map. */
+  /** Called when the document was saved as a new map. */
   onMoved(oldId: string, copy: MindMap): void
 }
 
 interface Entry {
   map: Pick<MindMap, 'id' | 'title' | 'workspaceId'>
   document: MindMapDocument
-  /** The name that it was given here, and when. */
+  /** The title entered here, and the ID of that change. */
   title?: string
   titleStep?: string
-  /** The name that its next one grows from: as it was opened, or as it was last named here. */
+  /** The base for merging the next title: the title when opened, or the last one entered here. */
   baseTitle?: string
   writer: string
   version: number
-  /** The document that this one grew from, as the server has it. */
+  /** The server's document on which this one is based. */
   base: string
-  /** Marks of what was sent since, and may have arrived without an answer. */
+  /** Hashes of documents sent since, which may have arrived although the answer was lost. */
   sent: readonly string[]
   timer?: ReturnType<typeof setTimeout>
   keepTimer?: ReturnType<typeof setTimeout>
   isSending: boolean
   isKept: boolean
   failures: number
-  /** Whose it is: nobody else's session may send it. */
+  /** The account to which the change belongs. It is never sent in another session. */
   scope: string
 }
 
@@ -61,12 +60,12 @@ const minKeepDelay = 150
 export const mindMapSaving = createMindMapSaving()
 
 function createMindMapSaving() {
-  /** The screen, while there is one. */
+  /** The open page, if there is one. */
   let listener: Partial<SavingListener> = {}
   const entries = new Map<string, Entry>()
-  /** What the server is known to hold. */
+  /** The last known state on the server. */
   const confirmed = new Map<string, Pick<Entry, 'version' | 'base' | 'baseTitle'>>()
-  /** Writing a very large map down takes a small part of the time, and holds up nobody who types. */
+  /** Delay before storing a map locally. It increases for large maps, so that typing isn't blocked. */
   let keepDelay = minKeepDelay
 
   function confirm(map: MindMap, scope = getOfflineScope(), baseTitle = map.title): void {
@@ -152,7 +151,7 @@ function createMindMapSaving() {
     clearTimeout(entry.keepTimer)
     entries.delete(entry.map.id)
     unsentMindMaps.drop(entry.map.id)
-    // Several closed windows may have written in this map.
+    // Several closed windows may have left changes of this map.
     if (unsentMindMaps.listLeft(entry.map.id).length > 0) resume()
   }
 
@@ -172,7 +171,7 @@ function createMindMapSaving() {
         return
       }
     } catch {
-      // The server went away in the middle of it: the next attempt begins anew.
+      // The server became unavailable in the meantime, so the next attempt starts again.
       isFinal = false
     }
     if (isFinal && entry.failures === 0) toast.error(messageOf(error, t('mindMap.unsaved')))
@@ -180,7 +179,7 @@ function createMindMapSaving() {
     entry.failures += 1
   }
 
-  /** Somebody else has saved since, or an answer was lost. */
+  /** Handles a version conflict: others have saved since, or an answer was lost. */
   async function meet(entry: Entry): Promise<void> {
     const server = await api.getMindMap(entry.map.id)
     if (!isCurrent(entry)) return
@@ -199,7 +198,7 @@ function createMindMapSaving() {
     start(entry, 0)
   }
 
-  /** `reason`: the message that says so. Without it, the map's workspace is closed, and the copy is a personal one. */
+  /** Saves the document as a new map. `reason` selects the message. Without it, the copy is moved to the personal space. */
   async function saveAsCopy(entry: Entry, reason?: 'goneCopy' | 'conflictCopy'): Promise<void> {
     const { map, document, title } = entry
     const copy = await api.createMindMap({
@@ -227,7 +226,7 @@ function createMindMapSaving() {
     return closed.length > 0
   }
 
-  /** What closed windows have left, one after the other. */
+  /** Sends changes of closed windows one after the other. */
   function resume(): void {
     for (const left of unsentMindMaps.listLeft()) {
       const {
@@ -258,9 +257,9 @@ function createMindMapSaving() {
         if (listener === next) listener = {}
       }
     },
-    /** Text that the server lacks is what the map shows, whoever opens it. */
+    /** The unsent document of a map, which is shown instead of the server's. */
     waiting: (id: string) => entries.get(id)?.document,
-    /** A map just read: what is saved next grew from it. */
+    /** Call this after loading a map, which is the base of the next changes. */
     opened: (map: MindMap) => confirm(map),
     stateOf(id: string): SaveState {
       const entry = entries.get(id)
@@ -268,18 +267,18 @@ function createMindMapSaving() {
       return entry.failures === 0 ? 'saving' : 'unsaved'
     },
     hasUnsaved: (id: string) => entries.has(id),
-    /** Everything is sent, or kept on this device, now. */
+    /** Sends all changes immediately. */
     flush() {
       for (const entry of entries.values()) void send(entry)
     },
     keepAll() {
       for (const entry of entries.values()) keep(entry)
     },
-    /** Storage refused some of it: only this page holds it. */
+    /** Whether some changes couldn't be stored locally and exist only in this page. */
     hasUnkept: () => [...entries.values()].some(({ isKept }) => !isKept),
     resume,
     moveToPersonalSpace,
-    /** The map was deleted, with all that waits for it here. */
+    /** Discards all changes of a deleted map. */
     forget(id: string) {
       for (const left of unsentMindMaps.listLeft(id)) unsentMindMaps.drop(id, left)
       const entry = entries.get(id)

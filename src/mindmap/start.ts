@@ -5,7 +5,7 @@ import { countUnsentMindMaps, unsentMindMaps } from './unsentMindMaps'
 
 const load = loadOnce(() => import('./saving'))
 
-/** What was written in a map without the server needs no visit to the maps. */
+/** Sends maps changed offline, even if the mind maps aren't opened. */
 export function startMindMaps(): void {
   onSendOpportunity(() => {
     if (countUnsentMindMaps() > 0) load().then(({ mindMapSaving }) => mindMapSaving.resume(), console.error)

@@ -2,13 +2,13 @@ import { type TextKey, t } from '@/i18n'
 import type { MindMapDocument, MindMapNode } from './document'
 import './texts'
 
-/** A text in both languages, and what stands below it. */
+/** A text in both languages, followed by its children. */
 type Outline = readonly [zh: string, en: string, ...below: Outline[]]
 
 export interface MindMapTemplate {
   nameKey: TextKey
   icon: string
-  /** Absent: a blank map, named and filled by the server. */
+  /** Omitted for an empty map, which the server creates. */
   root?: Outline
 }
 
@@ -62,7 +62,7 @@ export const mindMapTemplates: readonly MindMapTemplate[] = [
   },
 ]
 
-/** Ids tell the place: n1, n1a, n1a1. */
+/** Creates the map of a template. Ids reflect the position: n1, n1a, n1a1. */
 export function documentOf({ root }: MindMapTemplate, isChinese: boolean): MindMapDocument | null {
   if (!root) return null
   function nodeOf([zh, en, ...below]: Outline, id: string, depth: number): MindMapNode {

@@ -1,23 +1,23 @@
 import { openUnsentStore } from '@/offline'
 
-/** A document that the server hasn't confirmed. */
+/** A document that isn't confirmed by the server. */
 interface WaitingMap {
   title: string
-  /** When it was given this title here. Without it, others may have renamed it since. */
+  /** The ID of the title change. Omitted if the title wasn't changed here. */
   titleStep?: string
-  /** What it was called before, and who names it. Missing in what older pages have left. */
+  /** The base for merging the title, and the form that changed it. Missing in records of older versions. */
   baseTitle?: string
   writer?: string
   workspaceId: string | null
-  /** The document as JSON text, and the version and the document that it grew from. */
+  /** The document as JSON text, and the version and document on which it is based. */
   data: string
   version: number
   base: string
-  /** Marks of what was sent since, and may have arrived without an answer. */
+  /** Hashes of documents sent since, which may have arrived although the answer was lost. */
   sent?: readonly string[]
 }
 
 export const unsentMindMaps = openUnsentStore<WaitingMap>('mindmaps')
 
-/** For whoever leaves the account, and for those who send what is left. */
+/** The number of unsent maps, for the question before signing out and for sending them. */
 export const countUnsentMindMaps = () => unsentMindMaps.list().length

@@ -21,10 +21,10 @@ import { mindMapSaving as saving } from './saving'
 import './texts'
 
 export interface OpenMap {
-  /** Of this opening: it stays when the document goes on in another map. */
+  /** Identifies this opening. It doesn't change when the document is saved as a new map. */
   turn: number
   map: MindMap
-  /** Where the editor's changes go: it may be another map by now. */
+  /** The map in which changes are saved, which may have changed since opening. */
   home: { map: MindMap }
   editor: MindMapEditor
   view: CanvasView
@@ -32,19 +32,19 @@ export interface OpenMap {
 
 const viewDelay = 700
 
-/** The map on the screen, and the saving of all that were. */
+/** The open map, and its connection to saving. */
 export function useOpenMap(list: MindMapList) {
   const [open, setOpen] = useState<OpenMap | null>(null)
   const [, redraw] = useState(0)
   const [ask] = useState(latest)
   const [tries] = useState(createRetryBackoff)
   const now = useLatest({ open, list })
-  /** Of each map, the newest version that others have told of. */
+  /** The newest version reported for each map. */
   const told = useRef(new Map<string, number>())
   const isReading = useRef(false)
 
   const show = useCallback((map: MindMap) => {
-    // Somebody may have written on while this one was on its way.
+    // The previous map may have been edited while this one was loading.
     now.current.open?.editor.commit()
     saving.opened(map)
     const waiting = saving.waiting(map.id)
@@ -79,7 +79,7 @@ export function useOpenMap(list: MindMapList) {
     return !!map && (told.current.get(map.id) ?? 0) > map.version
   }, [])
 
-  /** Shows what others have done, but never under somebody who writes: with unsaved work it is joined by the next save. */
+  /** Shows changes by others. If there are unsaved changes, the next save merges them instead. */
   const readAgain = useCallback(async (): Promise<void> => {
     const shown = now.current.open
     if (!shown || isReading.current || isBusy(shown)) return
@@ -149,7 +149,7 @@ export function useOpenMap(list: MindMapList) {
       onJoined: (id, document) => {
         if (now.current.open?.map.id === id) now.current.open.editor.join(document)
       },
-      // The window goes on in the copy; the editor keeps all that it knows.
+      // The window continues with the copy, and the editor keeps its state.
       onMoved: (oldId, copy) => {
         now.current.list.add(copy)
         void now.current.list.load()
@@ -165,7 +165,7 @@ export function useOpenMap(list: MindMapList) {
     setOpen(null)
   }, [ask, leave])
 
-  /** Its name, what one may do with it, or that it is gone. Whoever has written on in it keeps it: the next save finds a place for that. */
+  /** Updates title and rights, and closes a deleted map unless it has unsaved changes. */
   const lookAfter = useCallback(async (): Promise<boolean> => {
     const shown = now.current.open
     if (!shown) return true
@@ -188,7 +188,7 @@ export function useOpenMap(list: MindMapList) {
 
   useEffect(() => followList('mindmaps', lookAfter), [lookAfter])
   const { mayWrite } = list
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with another role, the open map is another one
+  // biome-ignore lint/correctness/useExhaustiveDependencies: checks again after changes of the role
   useEffect(() => void lookAfter(), [lookAfter, mayWrite])
 
   const openMindMap = useCallback(
@@ -207,7 +207,7 @@ export function useOpenMap(list: MindMapList) {
 
   useEffect(() => {
     saving.resume()
-    /** A node that is being written is among it, and stays open: somebody types on. */
+    /** Also saves the node being edited, without closing its field. */
     const flush = () => saving.flush()
     const guard = (event: BeforeUnloadEvent) => {
       saving.keepAll()
@@ -221,7 +221,7 @@ export function useOpenMap(list: MindMapList) {
     window.addEventListener('online', flush, { signal })
     window.addEventListener('beforeunload', guard, { signal })
     window.addEventListener('pagehide', keep, { signal })
-    /** Nobody tells again of what was changed while the line was away. */
+    /** Changes made while offline aren't reported later, so the map is loaded again. */
     const comeBack = () => {
       saving.flush()
       void readAgain()

@@ -70,7 +70,7 @@ function followTree(): () => void {
   /** Applies changes of notes from other parts of the page. */
   function followNote(change?: SornaEvents['sorna:note-changed']): void {
     const node = change && findNote(change.id)
-    // Where the live line is blocked, nobody else tells of it.
+    // If realtime connections are blocked, there is no other notification.
     if (change?.notebookId !== undefined || change?.isTrashed === 0) reloadSoon()
     if (!node) return
     if (change.isTrashed) {
@@ -125,7 +125,7 @@ function followListedNote(note: NoteListPatch): boolean {
   }
   const { nodes } = treeStore.get()
   const folder = getNodeAncestors(node, nodes).findLast(({ nodeType }) => nodeType === 'folder')
-  // Outside all folders, its space stands there.
+  // For notes outside of folders, this is the id of the space.
   const listed = indexTreeNodes(nodes).get(`notebook:${note.notebookId}`)
   if (note.notebookId && folder !== listed) return false
   const shown: Partial<KnowledgeTreeNode> = {

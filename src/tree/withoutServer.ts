@@ -11,7 +11,7 @@ import { treeStore } from './treeStore'
  * changes wait. Each of these gives false, or nothing, where that isn't enough.
  */
 
-/** A node that is getting its name, in the place where it will stand. */
+/** A new node whose name is being typed, at its future position. */
 export interface NewNodeEntry {
   /** However often it is sent, it is made once. */
   id: string
@@ -21,7 +21,7 @@ export interface NewNodeEntry {
   parentId: string | null
   kind: NodeKind
   title: string
-  /** The name under which the server may have made it already, though nobody heard of that. */
+  /** The title with which the server may already have created it if the answer was lost. */
   askedTitle?: string
   isSaving: boolean
   error: string | null
@@ -67,7 +67,7 @@ export async function createWithoutServer({
     ...(kind === 'markdown' && { contentFormat: 'markdown' as const }),
     ...(!parent && workspaceId !== personalWorkspace && { workspaceId }),
   }
-  // Its writer has waited for the tree's answer already.
+  // The user has already waited for the answer of the tree.
   const made = api.createNote(note, 1)
   const stored = await made.catch((error) => {
     if (error.code !== 'NOTE_ID_CONFLICT') throw error

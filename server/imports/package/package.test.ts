@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { Attachment, BackgroundJob, Note, Notebook, NoteListItem, Tag } from '@/api/records'
 import type { ImportBatch, PackageImportPreview } from '@/api/routes/packageImports'
 import { replaceIds } from '@/lib/replaceIds'
@@ -40,7 +40,7 @@ beforeAll(async () => {
   first = await save(first, `![](${photo.url}) [[note:${second.id}]]`)
   const tag = await make<Tag>('/tags', { name: 'sea' })
   await make(`/tags/note/${first.id}/tag/${tag.id}`, {})
-  // A page below a page, with a folder of its own.
+  // A note below a note.
   await ann.ask(`/knowledge-tree/nodes/note:${second.id}/move`, {
     method: 'PUT',
     body: { parentId: `note:${first.id}`, sortOrder: 0 },
@@ -78,7 +78,7 @@ const undo = (id: string | number | undefined) =>
 const files = async () =>
   (await readdir(join(server.dataFolder, 'files'), { recursive: true })).filter((name) => name.length > 36).length
 
-it('brings everything back under new ids, and takes it away again without a trace', async () => {
+it('imports everything with new ids, and undoes the import completely', async () => {
   const file = await exported()
   const before = await files()
   const plan = await send(file, { dryRun: '1' })
@@ -108,7 +108,7 @@ it('brings everything back under new ids, and takes it away again without a trac
   folders = (await foldersOf()).length
 })
 
-it('names the file that is damaged, and brings nothing', async () => {
+it('reports a damaged file by name, and imports nothing', async () => {
   const bytes = Buffer.from(await (await exported()).arrayBuffer())
   const at = bytes.indexOf(`files/${photo.id}`) + `files/${photo.id}`.length
   const before = await files()
@@ -117,20 +117,20 @@ it('names the file that is damaged, and brings nothing', async () => {
   expect(await files()).toBe(before)
 })
 
-it('merges into folders of the same name, and numbers what is there already', async () => {
+it('merges folders of the same name, and numbers notes whose title is taken', async () => {
   const file = await exported()
   await send(file, {})
   const merged = await send(file, { importMode: 'merge' })
   expect(merged.counts).toMatchObject({ notebooks: 0, mergedNotebooks: 2, notes: 2, renamedNotes: 1 })
   expect((await foldersOf()).length).toBe(folders + 2)
-  // The second lies below the first, where nothing has its name.
+  // "Second" is below "First", where its title isn't taken.
   expect((await notesOf()).map(({ title }) => title).sort()).toEqual(['First', 'First (2)', 'Second', 'Second'])
   await undo(merged.importBatch?.id)
   const copied = await send(file, { dryRun: '1' })
   expect(copied.conflicts).toContainEqual(expect.objectContaining({ originalName: 'Trip', importedName: 'Trip (2)' }))
 })
 
-it('follows the source where nobody has written here, and loses no text where somebody has', async () => {
+it('updates unchanged notes, and keeps the text of changed ones', async () => {
   await save(second, 'the source goes on')
   await save(first, 'changed at the source')
   const local = await find('First')
@@ -154,7 +154,7 @@ it('follows the source where nobody has written here, and loses no text where so
   await ann.ask(`/notes/${third.id}`, { method: 'DELETE' })
 })
 
-it('follows the source only into folders that are open to whoever imports', async () => {
+it('updates only folders that the importing user can write', async () => {
   const ben = await server.register('ben')
   const { body: me } = await ben.ask<{ id: string }>('/me')
   const team = (await make<{ id: string }>('/workspaces', { name: 'Office' })).id
@@ -185,15 +185,17 @@ it('follows the source only into folders that are open to whoever imports', asyn
   const notes = (await ann.ask<NoteListItem[]>(`/notes?workspaceId=${team}`)).body
   expect(notes.map(({ title }) => title)).toEqual(['Summer'])
 
-  // Nor does a name tell that somebody has a folder there.
+  // Conflicts of names must not reveal hidden folders either.
   const copy = await follow('new-root')
   expect(copy.conflicts?.map(({ originalName }) => originalName)).not.toContain('Wages')
 })
 
-it('undoes one import after the other, back to the first', async () => {
+it('undoes several imports, the latest first', async () => {
   await send(await exported(), {})
-  // The newest import is the one that follows its source, told by the second.
-  await new Promise((resolve) => setTimeout(resolve, 1100))
+  // Sync uses the newest import, by timestamps in seconds.
+  const second = () => Math.floor(Date.now() / 1000)
+  const begun = second()
+  await vi.waitFor(() => expect(second()).toBeGreaterThan(begun), { timeout: 2000 })
   const merged = await send(await exported(), { importMode: 'merge' })
   const numbered = (await notesOf()).map(({ title }) => title).sort()
   await save(first, 'changed once more')
@@ -205,7 +207,7 @@ it('undoes one import after the other, back to the first', async () => {
   expect((await undo(merged.importBatch?.id)).body).toMatchObject({ status: 'undone' })
 })
 
-it('restores members only as they were mapped, and folders as closed as they were', async () => {
+it('restores mapped members only, and the restrictions of folders', async () => {
   const ben = await server.register('benno')
   const { body: me } = await ben.ask<{ id: string }>('/me')
   const { code } = await make<{ code: string }>(`/workspaces/${teamId}/invites`, { role: 'editor' })
@@ -249,7 +251,7 @@ it('restores members only as they were mapped, and folders as closed as they wer
   expect(joining.warnings).toMatchObject([{ message: expect.stringMatching(/open here.*“Salaries”/) }])
 })
 
-it('lets nobody undo members who has lost their say in them', async () => {
+it('rejects undoing imported members without the right to manage them', async () => {
   const [carl, dora] = [await server.register('carl'), await server.register('dora')]
   const [{ id: carlId }, { id: doraId }] = [
     (await carl.ask<{ id: string }>('/me')).body,
@@ -276,7 +278,7 @@ it('lets nobody undo members who has lost their say in them', async () => {
   expect(await members()).toBe(3)
 })
 
-it('says what is wrong with a file, and leaves nothing of it', async () => {
+it('reports why a file is refused, and deletes it', async () => {
   await expect(send(new Blob(['no zip at all']), {})).rejects.toThrow('no Sorna package')
   await expect(send((await exported()).slice(0, 900), {})).rejects.toThrow('incomplete')
   const whole = Buffer.from(await (await exported()).arrayBuffer())
@@ -285,7 +287,7 @@ it('says what is wrong with a file, and leaves nothing of it', async () => {
   expect(await readdir(join(server.dataFolder, 'work', 'imports'))).toEqual([])
 })
 
-it('names a thousand things that will be called otherwise, and how many there are', async () => {
+it('lists up to a thousand name conflicts, and their total number', async () => {
   const { body: me } = await ann.ask<{ id: string }>('/me')
   const db = openDatabase(server.dataFolder)
   const space = { userId: me.id, workspaceId: null, node: null }
@@ -298,7 +300,7 @@ it('names a thousand things that will be called otherwise, and how many there ar
   expect(plan.conflictCount).toBe(plan.counts?.notebooks)
 })
 
-it('brings back a tree that is deeper than trees may be by now, but no members with it', async () => {
+it('imports a tree that is deeper than the present limit, but without members', async () => {
   const old = await make<{ id: string }>('/workspaces', { name: 'Old' })
   const { body: me } = await ann.ask<{ id: string }>('/me')
   const db = openDatabase(server.dataFolder)
@@ -331,7 +333,7 @@ it('brings back a tree that is deeper than trees may be by now, but no members w
   ])
 })
 
-it('goes on with what a restart has cut short, and leaves and names what somebody has gone on with', async () => {
+it('continues an undo after a restart, and keeps and lists notes changed since', async () => {
   const team = await make<{ id: string }>('/workspaces', { name: 'Cut short' })
   const inTeam = { workspaceId: team.id }
   const file = await exported()
@@ -342,7 +344,7 @@ it('goes on with what a restart has cut short, and leaves and names what somebod
   const { dataFolder } = server
   await server.stop()
   const db = openDatabase(dataFolder)
-  // The first was still coming in, the second being undone.
+  // The first import was still running, the second one was being undone.
   db.prepare("UPDATE import_batches SET status = 'running', completedAt = NULL WHERE id = ?").run(batches[0])
   db.prepare("UPDATE import_batches SET status = 'running' WHERE id = ?").run(batches[1])
   db.close()
@@ -356,7 +358,7 @@ it('goes on with what a restart has cut short, and leaves and names what somebod
   expect(warnings).toMatchObject([{ message: expect.stringMatching(/“Second” has been changed/) }])
 })
 
-it('keeps nothing of what a package says at length, and names the note that is longer than any may be', async () => {
+it('refuses overlong fields, and reports notes that are too long', async () => {
   const made = unzipSync(new Uint8Array(await (await exported()).arrayBuffer()))
   const manifest = JSON.parse(strFromU8(made['manifest.json'] as Uint8Array))
   const packed = (changed: Record<string, string>) =>

@@ -113,7 +113,7 @@ function PageFailed(failure: ErrorFallbackProps) {
   )
 }
 
-/** Dialogs and indicators have no place where something could stand instead. They are back with the next press. */
+/** If dialogs or indicators fail to load, nothing is shown. They are loaded again when used next. */
 function CompanionFailed({ onRetry }: ErrorFallbackProps) {
   useEffect(() => {
     toast.error(t('app.partFailed.text'))
@@ -236,7 +236,7 @@ function useLoadingAhead(): void {
           isWhole = false
         })
       }
-      // Whoever needs the rest asks for it, but the server may be away by then.
+      // Loads other parts in advance, because the server may be unavailable when they are needed.
       if (!isWhole) tries.tryLater(load)
     }
     const stop = whenIdle(load, 10_000, 2000)
