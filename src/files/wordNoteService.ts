@@ -4,13 +4,13 @@ import { rollbackDocxImport, runDocxImport, type WordImportResult } from './word
 import { reportWordImportProgress, startWordImportJob } from './wordImport/wordImportJob'
 import './wordImport/texts'
 
-/** Everything that notes and Word documents have to do with one another. Loaded on first use. */
+/** Import and export of Word documents. Loaded on first use. */
 export { pickDocxFile } from './word/docxFile'
 export { downloadDocxBlob, exportNoteAsDocx } from './word/exportNoteAsDocx'
 export { replaceWordAttachment, wordFileLabel } from './word/wordNote'
 export { docxToHtml } from './wordImport/docxToHtml'
 
-/** Makes a note of a Word document, under a dialog of its own. Fails when the user closes that without a note. */
+/** Imports a Word document as a note and shows the progress. Rejects if the user closes the dialog after an error. */
 export function importDocxAsNote({ notebookId, file }: { notebookId: string; file: File }): Promise<WordImportResult> {
   let remains: ImportRemains | null = null
   return startWordImportJob(file, async (signal) => {

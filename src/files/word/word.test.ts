@@ -197,7 +197,7 @@ it('rejects zip bombs, even with false size declarations', async () => {
   await expect(readDocxToIr(bomb)).rejects.toThrow('damaged')
 })
 
-it('writes the names of linked files, and reports missing images', async () => {
+it('writes the titles of linked notes, and reports missing images', async () => {
   vi.spyOn(api, 'resolveNoteLink').mockResolvedValue({ note: { id: 'n', title: 'Garden' }, block: null })
   const link = '[[note:11111111-1111-4111-8111-111111111111]]'
   const markdown = `see ${link}[^1] ![](/lost.png)\n\n[^1]: ${link}, ${link}`

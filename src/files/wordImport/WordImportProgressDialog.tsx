@@ -27,12 +27,12 @@ const icons = {
   success: <CircleCheck className="text-success" />,
 }
 
-/** Shows itself whenever a Word document is being imported, and can't be closed while it is. */
+/** Opens automatically while a Word document is being imported, and can't be closed until then. */
 export function WordImportProgressDialog() {
   const job = useSyncExternalStore(subscribeWordImportJob, getWordImportJob)
   const isRunning = job?.status === 'running'
 
-  // Half a note would stay.
+  // Closing the page now would leave an incomplete note.
   useEffect(() => {
     if (!isRunning) return
     const ask = (event: BeforeUnloadEvent) => event.preventDefault()
@@ -109,7 +109,7 @@ function Buttons({ status, canRetry }: Pick<WordImportJobState, 'status' | 'canR
   )
 }
 
-/** What could not be cleared away, so that people can do it themselves. */
+/** Lists what a failed import left on the server, so that the user can delete it. */
 function Remains({ remains: { note, title, attachmentIds } }: { remains: ImportRemains }) {
   const { t } = useTranslation()
   return (
@@ -125,7 +125,7 @@ function Remains({ remains: { note, title, attachmentIds } }: { remains: ImportR
 
 const leftOutKinds = ['charts', 'diagrams', 'unshownPictures', 'croppedPictures', 'tiltedPictures'] as const
 
-/** What the document shows and the note doesn't. */
+/** Lists the kinds of content that were not imported. */
 function LeftOut({ kinds = {} }: { kinds?: LeftOutOfWord }) {
   const { t } = useTranslation()
   const found = leftOutKinds.filter((kind) => kinds[kind])

@@ -2,21 +2,21 @@ import { bookmark, columnsMark, formulaMark, heightMark, lineMark, lookMark, pla
 import { attribute, markNumbers, numberOf, valIn } from './numbers'
 
 /*
- * The converter passes over the sizes of pictures, too. They go into the pictures' descriptions. It also drops what fields
- * say, such as the number in "Figure 3".
+ * Prepares the XML of a Word document for the converter, which ignores some properties. Image sizes are passed in the
+ * alt text, others as bookmarks. Fields, such as the number in "Figure 3", are replaced by their text.
  */
 
 const sizeMark = /^\[\[sorna-size:(\d+)x(\d+)(?::(\d+)(m?))?\]\]/
-/** Of a degree. */
+/** Word's units per degree of rotation. */
 const turnUnits = 60_000
 const emuPerPixel = 9525
-/** Some programs write it at each paragraph. */
+/** The default line height, which some programs write in every paragraph. */
 const usualLine = '259'
 const pixels: Record<string, number> = { pt: 4 / 3, in: 96, cm: 96 / 2.54, mm: 96 / 25.4, px: 1 }
 
 /**
- * `isOurs`: it has left as a note. There, whatever looks unlike the rest was meant to; other documents have sizes, heights
- * and backgrounds everywhere.
+ * `isOurs`: the document was exported by this application, so all formatting was set by the user. In other documents,
+ * font sizes, line heights and backgrounds are ignored, since they are set everywhere.
  */
 export function annotateDocument(document: string, isOurs: boolean, numberingXml = '', stylesXml = ''): string {
   const marked = markLooks(markLines(markSizes(openFields(document))), isOurs)
@@ -24,15 +24,15 @@ export function annotateDocument(document: string, isOurs: boolean, numberingXml
 }
 
 const formula = /<m:oMathPara\b[^>]*>.*?<\/m:oMathPara>|<m:oMath\b[^>]*>.*?<\/m:oMath>/gs
-/** Fonts and colours, which each sign of a formula has of its own. */
+/** Fonts and colours, which are set for each symbol of a formula. */
 const looksOfSigns =
   /<w:rPr\b[^>]*\/>|<w:rPr\b[^>]*>.*?<\/w:rPr>|<m:ctrlPr\b[^>]*\/>|<m:ctrlPr\b[^>]*>.*?<\/m:ctrlPr>/gs
 
-/** For `readFormulas`. */
+/** Replaces formulas with bookmarks that `readFormulas` converts. */
 export const markFormulas = (document: string): string =>
   document.replace(formula, (xml) => bookmark(formulaMark + xml.replace(looksOfSigns, '')))
 
-/** A picture's description as its writer left it, its size in pixels, and how it is turned. */
+/** Returns an image's original alt text, its size in pixels, and its rotation. */
 export function readSize(description: string | undefined): { alt?: string } & Record<string, string> {
   const [mark = '', width, height, turn, mirrored] = sizeMark.exec(description ?? '') ?? []
   const alt = (description ?? '').slice(mark.length)
@@ -44,7 +44,7 @@ export function readSize(description: string | undefined): { alt?: string } & Re
   }
 }
 
-/** Upside down in a mirror is turned by half and mirrored from the side. */
+/** Returns the rotation. A vertical flip equals a horizontal flip rotated by 180°. */
 function turnIn(drawing: string): string {
   const place = /<a:xfrm\b[^>]*>/.exec(drawing)?.[0] ?? ''
   const isOn = (name: string) => /^(?:1|true)$/.test(attribute(place, name) ?? '')
@@ -55,11 +55,11 @@ function turnIn(drawing: string): string {
   return turn || isMirrored ? `:${turn}${isMirrored ? 'm' : ''}` : ''
 }
 
-/** Between the numbers of two footnotes. */
+/** The comma between the numbers of two adjacent footnotes. */
 const comma =
   /<w:r\b[^>]*>\s*<w:rPr>\s*<w:rStyle w:val="Footnote(?:Reference|Characters)"\/>\s*<\/w:rPr>\s*<w:t[^>]*>,<\/w:t>\s*<\/w:r>/g
 
-/** One that repeats the number of a footnote refers to that, all others become their text. */
+/** Replaces cross-references to footnotes with footnote references, and other fields with their text. */
 function openFields(document: string): string {
   const named =
     /<w:bookmarkStart\b[^>]*\bw:name="([^"]+)"[^>]*>(?:<w:bookmarkEnd\b[^>]*>|\s)*<w:r\b[^>]*>(?:(?!<\/w:r>).)*(<w:footnoteReference\b[^>]*>)/gs
@@ -77,7 +77,7 @@ function openFields(document: string): string {
     .replace(comma, '')
 }
 
-/** Lines across the page: the lower edge of an empty paragraph, or a flat box. Tables also say where they begin. */
+/** Marks horizontal rules, which are paragraph borders or flat shapes, and the indentation of tables. */
 function markLines(document: string): string {
   return document
     .replace(/<w:pict\b[^>]*>(?:(?!<\/w:pict>).)*\bo:hr="t".*?<\/w:pict>/gs, bookmark(ruleMark))
@@ -111,7 +111,7 @@ function markLooks(document: string, isOurs: boolean): string {
 
 const colorIn = (text: string | undefined) => /^[\da-f]{6}$/i.exec(text ?? '')?.[0].toLowerCase()
 
-/** Black, white and what is close to them belong to the paper, and a note has paper of its own. */
+/** Detects colours close to black or white. They are ignored, since they would be unreadable in some themes. */
 function isPaper(color: string): boolean {
   const channels = [0, 2, 4].map((at) => Number.parseInt(color.slice(at, at + 2), 16))
   const [least, most] = [Math.min(...channels), Math.max(...channels)]
@@ -131,7 +131,7 @@ function markLineHeights(document: string): string {
   )
 }
 
-/** Where somebody has chosen them. Programs that fix the widths of all tables write the lines of each cell by itself. */
+/** Marks column widths set by the user. Other programs also fix widths, but don't write borders for the whole table. */
 function markColumns(document: string): string {
   return document.replace(
     /<\/w:tblBorders>\s*<w:tblLayout w:type="fixed"\/>(?:(?!<w:tr\b).)*<w:tblGrid>(.*?)<\/w:tblGrid>.*?<w:p(?:\s[^>]*)?>(?:\s*<w:pPr>.*?<\/w:pPr>)?/gs,
@@ -142,7 +142,7 @@ function markColumns(document: string): string {
   )
 }
 
-/** Of rows. */
+/** Marks the heights of table rows. */
 function markHeights(document: string): string {
   return document.replace(
     /<w:trPr>(?:(?!<\/w:trPr>).)*(<w:trHeight\b[^>]*>).*?<w:p(?:\s[^>]*)?>(?:\s*<w:pPr>.*?<\/w:pPr>)?/gs,
@@ -165,7 +165,7 @@ function markSizes(document: string): string {
       /(<wp:extent\b([^>]*)>(?:(?!<wp:docPr|<\/w:drawing>)[\s\S])*)(<wp:docPr\b[^>]*>)/g,
       (whole, before: string, extent: string, tag: string, at: number) => {
         const [width, height] = [attribute(extent, 'cx'), attribute(extent, 'cy')]
-        // Nobody has chosen its size, here or in Word.
+        // The size was set neither in the note nor in Word.
         if (attribute(tag, 'name')?.endsWith(` ${width}x${height}`)) return before + tag
         const rest = at + whole.length
         const turn = turnIn(document.slice(rest, document.indexOf('</w:drawing>', rest)))

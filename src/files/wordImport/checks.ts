@@ -7,7 +7,7 @@ import './texts'
 
 const minContent = 10
 
-/** What a file can be refused for before it is read. */
+/** Checks the name and size of a file before it is read. Returns null if they are valid. */
 export function checkWordImportFile(file: Pick<File, 'name' | 'size'>): DocxImportError | null {
   if (!isDocxName(file.name)) return importError('DOCX_INVALID', 'unsupported')
   const limit = WORD_IMPORT_LIMITS.maxFileBytes
@@ -20,7 +20,7 @@ export function checkWordImportFile(file: Pick<File, 'name' | 'size'>): DocxImpo
 
 type Saved = Pick<Note, 'id' | 'content' | 'contentText' | 'contentFormat' | 'version'>
 
-/** What the server's answer to a save lacks; null when it has all that was sent. */
+/** Compares a saved note with what was sent. Returns a description of the difference, or null. */
 export function verifySavedWordImport(
   sent: Omit<Saved, 'content'>,
   saved: Saved,
@@ -31,7 +31,7 @@ export function verifySavedWordImport(
   if (!isAtLeast(saved.version, sent.version)) return t('wordImport.checks.version')
   if ((saved.content ?? '').length < minContent) return t('wordImport.checks.short')
   if (withoutBlanks(saved.contentText) !== withoutBlanks(sent.contentText)) return t('wordImport.checks.text')
-  // One pass for all: a long text with hundreds of pictures would be read hundreds of times.
+  // Collects all URLs in one pass, since a long text may have hundreds of images.
   const named = new Set(saved.content.match(/\/api\/attachments\/[0-9a-f-]{36}/gi))
   const missing = urls.find((url) => !named.has(url) && !saved.content.includes(url))
   return missing === undefined ? null : t('wordImport.checks.picture', { url: missing })
@@ -39,7 +39,7 @@ export function verifySavedWordImport(
 
 const withoutBlanks = (text: string | undefined) => (text ?? '').replace(/\s+/g, '')
 
-/** null: the note, read again, is what was saved. */
+/** Compares the reloaded note with the saved one. Returns a description of the difference, or null. */
 export function verifyReloadedWordImport(saved: Saved, reloaded: Saved): string | null {
   if (reloaded.id !== saved.id) return t('wordImport.checks.id')
   if (reloaded.contentFormat !== saved.contentFormat) return t('wordImport.checks.format')

@@ -1,20 +1,20 @@
 import { blankStyle, codeHighlight, codeStylePattern, gapStyle, monospaceFontPattern } from '../word/wordIr'
 
-/* Word has no code: it is what stands in a typewriter's letters while the rest of the document does not. */
+/* Detects code, which Word has no format for: text in a monospace font, if most of the document uses another font. */
 
 const codeNames = /^(?:code|source code|html preformatted|preformatted text|代码|源代码|html 预设格式)/i
 const isLeftBlank = new RegExp(`\\b${blankStyle}$`, 'i')
-/** Lines without letters would go. */
+/** Placeholder for empty lines, which the converter would drop. */
 export const blankLine = '\uE0C0'
-/** Keeps apart what stands above and below it. */
+/** Placeholder that keeps the blocks above and below from being merged. */
 export const gap = '\uE0C1'
 
 export const withBlankLines = (html: string) => html.replaceAll(`<p>${gap}</p>`, '').replaceAll(blankLine, '')
 
-/** What the converter has read of a document. */
+/** A node of the document as parsed by the converter. */
 export interface MammothElement {
   type: string
-  /** A bookmark's. */
+  /** The name of a bookmark. */
   name?: string
   children?: MammothElement[]
   value?: string
@@ -26,15 +26,15 @@ export interface MammothElement {
   indent?: { start: string | null }
   alignment?: string | null
   isBold?: boolean
-  /** A box's. */
+  /** The state of a checkbox. */
   checked?: boolean
-  /** The language, also when it isn't known. Only code has it. */
+  /** Set for code only: the language, or '' if unknown. */
   code?: string
-  /** Of the document: what stands at the foot of its pages. */
+  /** The footnotes and endnotes of the document. */
   notes?: { resolve(reference: MammothElement): { body: MammothElement[] } | null }
 }
 
-/** Changes the document before it is converted. */
+/** Marks code and empty lines in the document before it is converted. */
 export function annotateCode(document: MammothElement): void {
   const paragraphs = paragraphsOf(document)
   for (const paragraph of paragraphs) {
@@ -47,7 +47,7 @@ export function annotateCode(document: MammothElement): void {
   }
   const typed = paragraphs.flatMap(runsOf).filter(isTyped)
   const length = (parts: readonly MammothElement[]) => parts.reduce((sum, part) => sum + textOf(part).trim().length, 0)
-  // Somebody who writes everything like that writes no code.
+  // If most of the text is monospace, it isn't code.
   if (length(typed) >= length(paragraphs)) return
   markCode(document)
   for (const run of footnotesOf(document).flatMap(runsOf)) if (isTyped(run)) markRun(run)
@@ -62,7 +62,7 @@ export function footnotesOf(document: MammothElement): MammothElement[] {
 const markRun = (run: MammothElement) => Object.assign(run, { highlight: null, code: '' })
 
 const isTyped = (run: MammothElement) => monospaceFontPattern.test(run.font ?? '')
-/** As our own files mark code within a text, also where it stands alone in its paragraph. */
+/** Detects inline code in our own exports, which may fill a whole paragraph. */
 const isMarked = ({ highlight }: MammothElement) => highlight === codeHighlight
 
 export const lineOf = (value: string): MammothElement[] => [
@@ -104,10 +104,10 @@ function markCode(part: MammothElement): void {
   }
 }
 
-/** Lines of code are taken for their text alone. */
+/** Paragraphs with images can't be code, which keeps only the text. */
 const holdsPicture = (part: MammothElement): boolean => part.type === 'image' || !!part.children?.some(holdsPicture)
 
-/** The style is named after it. */
+/** Returns the language from the style name. */
 const languageOf = ({ styleName }: MammothElement) => codeStylePattern.exec(styleName ?? '')?.[1] ?? ''
 
 function isCode(paragraph: MammothElement | undefined): boolean {

@@ -15,36 +15,36 @@ export interface DocxExtractedImage {
 }
 
 export interface ConvertedDocx {
-  /** Its pictures have `placeholderScheme` and their id for an address. */
+  /** Image URLs consist of `placeholderScheme` and the image's id. */
   html: string
   images: DocxExtractedImage[]
-  /** The part that names title and author, as the file has it. */
+  /** The XML part with the title and the author. */
   properties: string
   archiveStats: DocxArchiveStats
   converterWarnings: string[]
-  /** How many things of each kind the text lacks. */
+  /** Number of items that were not imported, by kind. */
   leftOut: LeftOutOfWord
 }
 
-/** `unshownPictures`: they stand there as files. */
+/** `unshownPictures`: images that browsers can't display, imported as files. */
 export type LeftOutOfWord = Partial<Record<keyof typeof foreignParts | 'unshownPictures', number>>
 
 const maxWarnings = 20
 const mainPart = 'word/document.xml'
 const noteParts = ['word/footnotes.xml', 'word/endnotes.xml']
 /**
- * What no converter reads: drawn anew by Word each time, from data that notes have no place for. Pictures arrive, but whole and
- * upright.
+ * Content that can't be imported completely. Charts and diagrams are missing; images lose their cropping and their
+ * rotation by other than right angles.
  */
 const foreignParts = {
   charts: /<c(?:x|x\d)?:chart\b/g,
   diagrams: /<dgm:relIds\b/g,
   croppedPictures: /<a:srcRect\b[^>]*\s[ltrb]="[1-9]|<v:imagedata\b[^>]*\scrop(?:left|top|right|bottom)="[1-9.]/g,
-  // By anything but quarters of a turn, in parts of a degree.
+  // Rotations other than multiples of 90°.
   tiltedPictures: /<pic:spPr\b[^>]*>\s*<a:xfrm\b[^>]*\srot="(?!-?(?:0|5400000|10800000|16200000|21600000)")/g,
 }
 
-/** The text of a Word file as HTML, and its pictures beside it. `onOpened`: the file keeps all limits. */
+/** Converts a Word file to HTML and separate images. `onOpened` is called once the file has passed all limits. */
 export async function convertDocx(
   bytes: Uint8Array,
   onOpened: (archiveStats: DocxArchiveStats) => void = () => {},
@@ -60,13 +60,13 @@ export async function convertDocx(
     const path = new TextDecoder().decode(await image.readAsArrayBuffer())
     const id = `docx-image-${images.length + 1}`
     const picture = entries.get(path)?.read() ?? new Uint8Array()
-    // A copy: the same picture may stand in the text again, and each is handed over whole.
+    // Copied, since buffers are transferred and the same image may appear again.
     const buffer = picture.slice().buffer as ArrayBuffer
     images.push({ id, contentType: image.contentType || 'application/octet-stream', buffer })
     return { ...size, ...(alt !== undefined && { alt }), src: placeholderScheme + id, 'data-docx-image-id': id }
   })
-  // The converter's own reader trusts the archive. It gets one that holds what was checked, and in place of each picture
-  // only its path.
+  // The converter doesn't check the archive, so it gets a new one with the checked parts. Images are replaced by their
+  // paths.
   const parts: Zippable = {}
   for (const { path, read } of entries.values()) {
     parts[path] = /\.(?:xml|rels)$/i.test(path) ? read() : new TextEncoder().encode(path)
@@ -75,7 +75,7 @@ export async function convertDocx(
   const document = textOf(mainPart)
   const properties = textOf('docProps/core.xml')
   const isOurs = properties.includes(`<dc:creator>${usualAuthor}</dc:creator>`)
-  // In another encoding, or with other prefixes, it stays as it is.
+  // Documents with another encoding or other namespace prefixes are converted without annotations.
   if (document.includes('<w:body')) {
     const formulas = markFormulas(document)
     const annotated = annotateDocument(formulas, isOurs, textOf('word/numbering.xml'), textOf('word/styles.xml'))
@@ -83,7 +83,7 @@ export async function convertDocx(
   }
   for (const path of noteParts) if (parts[path]) parts[path] = new TextEncoder().encode(markFormulas(textOf(path)))
   const archive = zipSync(parts, { level: 0 })
-  // In a browser it reads the first, elsewhere the second.
+  // The converter reads `arrayBuffer` in browsers and `buffer` in Node.js.
   const input = { arrayBuffer: archive as unknown as ArrayBuffer, buffer: archive }
   const styleMap = ['u => u', 'highlight => mark']
   const { value, messages } = await mammoth.convertToHtml(input, {
@@ -92,7 +92,7 @@ export async function convertDocx(
     transformDocument(document: MammothElement) {
       for (const part of [document, ...footnotesOf(document)]) writeBoxes(part)
       annotateCode(document)
-      // The converter reads its rules after this.
+      // The converter reads the style map after this callback.
       styleMap.push(...placeParagraphs(document, isOurs))
       return document
     },
@@ -113,7 +113,7 @@ export async function convertDocx(
   }
 }
 
-/** Notes have no fields in their text, only signs. */
+/** Replaces form checkboxes with characters. */
 function writeBoxes(part: MammothElement): void {
   if (part.type === 'checkbox') Object.assign(part, { type: 'text', value: part.checked ? '☒' : '☐' })
   part.children?.forEach(writeBoxes)

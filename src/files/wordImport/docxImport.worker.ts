@@ -3,15 +3,15 @@ import { ZipError } from '@/lib/readZipEntries'
 import { type BrokenLimit, type DocxArchiveStats, UnsafeDocxError } from '../word/docxArchive'
 import { type ConvertedDocx, convertDocx } from './convertDocx'
 
-/** One file for each worker; it ends with its import. */
+/** Messages from the worker. Each worker converts one file. */
 export type DocxWorkerMessage =
   | { type: 'preflight' }
   | { type: 'parse'; archiveStats: DocxArchiveStats }
   | { type: 'result'; result: ConvertedDocx; parseDurationMs: number }
   | { type: 'unsafe'; broken: BrokenLimit; archiveStats: DocxArchiveStats }
-  /** Nothing in it, or nothing that can be read. */
+  /** The document has no readable content. */
   | { type: 'empty' }
-  /** Without a message the file is damaged. */
+  /** If there is no message, the file is damaged. */
   | { type: 'failed'; message?: string }
 
 const scope = self as unknown as DedicatedWorkerGlobalScope

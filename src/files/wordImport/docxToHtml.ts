@@ -2,7 +2,7 @@ import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import { convertDocx } from './convertDocx'
 import { replaceDocxImageSources, resolveInnerLinks } from './importedHtml'
 
-/** A Word file as HTML with its pictures inside, for imports that find one among other things. */
+/** Converts a Word file to HTML with embedded images, for imports that contain Word files. */
 export async function docxToHtml(file: Blob): Promise<string> {
   const { html, images } = await convertDocx(new Uint8Array(await file.arrayBuffer()))
   const addresses = images.map(

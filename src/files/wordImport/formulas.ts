@@ -4,13 +4,13 @@ import { parseInertHtml } from '@/content/richTextHtml'
 import { formulaMark } from './marks'
 
 /*
- * Word's formulas. The converter passes over them, so they travel as names of bookmarks, to where there is a document to
- * read them in.
+ * Converts Word's formulas. The Word converter ignores them, so their XML is passed in the names of bookmarks and
+ * parsed afterwards on the main thread, since workers have no DOM.
  */
 
 const office = 'http://schemas.openxmlformats.org/officeDocument/2006/math'
 const word = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main'
-/** Formulas with a line of their own are blocks. */
+/** Replaces the bookmarks with formulas. Those on their own line become blocks. */
 export function readFormulas(body: HTMLElement): void {
   for (const mark of body.querySelectorAll(`a[id^="${formulaMark}"]`)) {
     const xml = `<f xmlns:m="${office}" xmlns:w="${word}">${mark.id.slice(formulaMark.length)}</f>`
@@ -36,7 +36,7 @@ function latexOfOffice(math: Element): string {
 
 const all = (element: Element | undefined): string => [...(element?.children ?? [])].map(mathMlOf).join('')
 
-/** As one element, which is what most others expect. */
+/** Converts the children to a single element, which most MathML elements require. */
 function row(element: Element | undefined): string {
   const parts = all(element)
   return parseInertHtml(`<math>${parts}</math>`).firstElementChild?.childElementCount === 1
@@ -50,7 +50,7 @@ function mathMlOf(element: Element): string {
   const find = (name: string) => [...element.children].find(({ localName }) => localName === name)
   const part = (name: string) => row(find(name))
   const settings = find(`${element.localName}Pr`)
-  /** undefined: not said. */
+  /** Returns undefined if the setting is missing. */
   function setting(name: string): string | undefined {
     const found = [...(settings?.children ?? [])].find(({ localName }) => localName === name)
     return found && (found.getAttribute('m:val') ?? '')
@@ -119,7 +119,7 @@ function mathMlOf(element: Element): string {
   }
 }
 
-/** Word has accents that stand on the sign before them. */
+/** Spacing accents for Word's combining ones. */
 const accents: Record<string, string> = {
   '\u0302': '^',
   '\u0303': '~',
@@ -133,7 +133,7 @@ const accents: Record<string, string> = {
 const table = (rows: readonly (readonly (Element | undefined)[])[]) =>
   `<mtable>${rows.map((cells) => `<mtr>${cells.map((cell) => `<mtd>${all(cell)}</mtd>`).join('')}</mtr>`).join('')}</mtable>`
 
-/** Signs that stand together: words are functions where they are upright, and several letters otherwise. */
+/** Converts a run of symbols. Upright words are function names, others are separate variables. */
 function runOf(run: Element): string {
   const text = [...run.children]
     .filter(({ localName }) => localName === 't')

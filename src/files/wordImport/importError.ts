@@ -20,16 +20,16 @@ type WordImportCode =
   | 'VERIFY_FAILED'
   | 'IMPORT_CANCELLED'
 
-/** What a failed attempt could not clear away. */
+/** What a failed import could not delete from the server. */
 export interface ImportRemains {
   noteId: string
   title: string
-  /** "gone": only pictures are left. */
+  /** "gone": the note was deleted, only images are left. */
   note: 'there' | 'trashed' | 'gone'
   attachmentIds: string[]
 }
 
-/** Its message is for the user. */
+/** An error whose message is shown to the user. */
 export class DocxImportError extends Error {
   override readonly name = 'DocxImportError'
   remains?: ImportRemains
@@ -51,7 +51,7 @@ export function importError(
   return new DocxImportError(code, t(`wordImport.errors.${key}`, values))
 }
 
-/** Any failure of an import, as it leaves it. */
+/** Converts any error to a `DocxImportError`. */
 export function asImportError(error: unknown): DocxImportError {
   if (error instanceof DocxImportError) return error
   const message = messageOf(error, String(error ?? ''))

@@ -21,7 +21,7 @@ import './texts'
 const maxTitleLength = 1000
 const placeholders = new RegExp(`${placeholderScheme}([\\w-]+)`, 'g')
 
-/** Footnotes become the note's own. Links to other places of the document would lead nowhere, and stay as text. */
+/** Converts footnotes and marked properties. Other links within the document become plain text. */
 export function resolveInnerLinks(html: string): string {
   const body = parseInertHtml(html)
   readFormulas(body)
@@ -34,7 +34,7 @@ export function resolveInnerLinks(html: string): string {
   findSources(body)
   nameLanguages(body)
   alignCells(body)
-  // Links and heads look like that by themselves.
+  // Links and table headers have this formatting by default.
   for (const look of body.querySelectorAll('a u, th strong')) look.replaceWith(...look.childNodes)
   const notes = new Map<string, string>()
   for (const link of body.querySelectorAll('a[href^="#"]')) {
@@ -68,7 +68,7 @@ function keepHeights(body: HTMLElement): void {
 function keepColumns(body: HTMLElement): void {
   for (const mark of body.querySelectorAll(`a[id^="${columnsMark}"]`)) {
     const widths = mark.id.slice(columnsMark.length).split(',')
-    /** By column: how many rows, from this one on, have it taken. */
+    /** For each column, the number of rows that are still covered by a cell above. */
     let taken: number[] = []
     for (const { cells } of mark.closest('table')?.rows ?? []) {
       let column = 0
@@ -93,7 +93,7 @@ function nameLanguages(body: HTMLElement): void {
   }
 }
 
-/** Word aligns the paragraphs of a cell, notes the cell. */
+/** Moves the text alignment from paragraphs to their table cell. */
 function alignCells(body: HTMLElement): void {
   for (const cell of body.querySelectorAll<HTMLElement>('td, th')) {
     const paragraphs = [...cell.querySelectorAll<HTMLElement>(':scope > p')]
@@ -104,10 +104,10 @@ function alignCells(body: HTMLElement): void {
   }
 }
 
-/** Takes the text out of the list at the document's end. Texts that are referred to more than once stand there as often. */
+/** Creates the definition of a footnote and removes its text, with duplicates, from the list at the end. */
 function definitionOf(text: Element, identifier: string): HTMLElement {
   for (const back of text.querySelectorAll('a[href^="#"]')) back.remove()
-  // The lines below a document are small print: they have no sides of their own.
+  // Footnotes have no text alignment.
   for (const line of text.querySelectorAll<HTMLElement>('[style]')) line.style.removeProperty('text-align')
   const definition = text.ownerDocument.createElement('div')
   const content = htmlToMarkdown(text.innerHTML, { isForFiles: true }).trim()
@@ -120,7 +120,7 @@ function definitionOf(text: Element, identifier: string): HTMLElement {
   return definition
 }
 
-/** Formulas and diagrams left as pictures. */
+/** Restores formulas and diagrams that were exported as images. */
 function findSources(body: HTMLElement): void {
   for (const picture of body.querySelectorAll<HTMLElement>('img[data-source]')) {
     const { source = '', kind } = picture.dataset
@@ -140,7 +140,7 @@ function findSources(body: HTMLElement): void {
   }
 }
 
-/** Lists of boxes, as notes leave with them. The converter joins them to the bullets that stand right above or below. */
+/** Restores task lists, which the converter merges with adjacent bullet lists. */
 function findTasks(body: HTMLElement): void {
   for (const first of body.querySelectorAll('ul')) {
     let list = first
@@ -163,7 +163,7 @@ function findTasks(body: HTMLElement): void {
   }
 }
 
-/** What an item looks like is that of its first line. */
+/** Moves the style of a list item to its first paragraph. */
 function setLines(body: HTMLElement): void {
   for (const item of body.querySelectorAll('li[style]')) {
     const line = body.ownerDocument.createElement('p')
@@ -174,12 +174,12 @@ function setLines(body: HTMLElement): void {
   }
 }
 
-/** As notes leave with them: quotes below a bold title with an icon. */
+/** Restores callouts, which are exported as quotes with an icon and a bold title. */
 function findCallouts(body: HTMLElement): void {
   for (const title of body.querySelectorAll('blockquote > p:first-child > strong:only-child')) {
     const text = title.parentElement?.textContent
     const marked = text === title.textContent && restoreCalloutMarker(text ?? '')
-    // One without a title of its own left with the name of its kind.
+    // Callouts without a title are exported with the name of their kind.
     if (marked)
       title.replaceWith(
         marked.replace(/^(\[!(\w+)\]) (\w+)$/, (own, marker, kind, name) =>
@@ -190,8 +190,8 @@ function findCallouts(body: HTMLElement): void {
 }
 
 /**
- * Puts the stored pictures in the places of the document's own. Fails rather than losing one. `files`: those that no browser
- * shows, which people can open elsewhere.
+ * Replaces the image placeholders with the URLs of the uploaded images. Throws if one is missing. `files`: images that
+ * browsers can't display, which become download links.
  */
 export function replaceDocxImageSources(
   html: string,
@@ -227,7 +227,7 @@ export function replaceDocxImageSources(
   return replaced
 }
 
-/** As files stand in notes. */
+/** Creates a file link as used in notes. */
 function linkTo({ name, size }: File, address: string): HTMLAnchorElement {
   const link = document.createElement('a')
   link.href = address
@@ -238,12 +238,12 @@ function linkTo({ name, size }: File, address: string): HTMLAnchorElement {
   return link
 }
 
-/** The stored text of a rich-text note. */
+/** Converts HTML to the stored format of rich-text notes. */
 export function htmlToRichTextJson(html: string): string {
   const failed = (reason: string) => importError('DOCX_CONVERT_FAILED', 'convertFailed', { reason })
   let content: string
   try {
-    // A note's pictures stand in its lines, as they do in the visible editor.
+    // Uses the schema of the visible editor, in which images are inline.
     content = JSON.stringify(htmlToRichText(html, getLayoutSchema(), { preserveWhitespace: true }))
   } catch (error) {
     throw error instanceof DocxImportError ? error : failed(messageOf(error))
@@ -254,11 +254,11 @@ export function htmlToRichTextJson(html: string): string {
   return content
 }
 
-/** Not to be mistaken for the line feeds of HTML, which are blanks. */
+/** Marks line breaks, since line feeds in HTML are just whitespace. */
 const lineEnd = '\0'
 const oneLine = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim()
 
-/** A line for each block, as notes have it that were written here: so a long document can be read as plain text, too. */
+/** Returns plain text with one line for each block, like that of other notes. */
 export function htmlPlainText(html: string): string {
   const body = convertSuperscripts(parseInertHtml(html))
   for (const block of body.querySelectorAll('p, h1, h2, h3, h4, h5, h6, li, td, th, dt, dd, pre, div, br')) {
@@ -269,14 +269,14 @@ export function htmlPlainText(html: string): string {
   return (body.textContent ?? '').split(lineEnd).map(oneLine).filter(Boolean).join('\n')
 }
 
-/** What a note was called that left as this file. Other programs leave titles there that nobody has ever read. */
+/** Returns the title of an exported note. Ignores titles from other programs, which are often meaningless. */
 export function titleOfNote(properties: string): string {
   const { documentElement } = new DOMParser().parseFromString(properties, 'text/xml')
   const [author, title] = ['creator', 'title'].map((name) => oneLine(childOf(documentElement, name)?.textContent))
   return author === usualAuthor ? sliceText(title ?? '', 0, maxTitleLength) : ''
 }
 
-/** The first heading, or the first paragraph, or the file's name. */
+/** Returns the first heading, or else the first paragraph or the file name. */
 export function deriveDocxTitle(html: string, fallback: string): string {
   const body = parseInertHtml(html)
   const heading = body.querySelector('h1, h2')

@@ -1,21 +1,21 @@
-/* What the converter passes over is written into the document where it does look: as names of bookmarks. */
+/* Prefixes of bookmark names that carry properties which the converter ignores. */
 
-/** Before the count, its format, and what Word shows for it: "3:decimal:2.3". */
+/** A list number: its count, format and displayed label, as in "3:decimal:2.3". */
 export const numberMark = 'sorna-number:'
-/** Before the place where a paragraph or a table begins, and for items of lists their level, format and list: "720:0:bullet:3". */
+/** Indentation of a paragraph or table; for list items also level, format and list id, as in "720:0:bullet:3". */
 export const placeMark = 'sorna-place:'
-/** Before the colour, the background and the size in pixels that a run has of its own: "ff0000::28". */
+/** Text colour, background and font size in pixels of a run, as in "ff0000::28". */
 export const lookMark = 'sorna-look:'
-/** Before the height of a paragraph's lines, as a multiple of the usual one. */
+/** Line height of a paragraph, as a multiple of the default. */
 export const lineMark = 'sorna-line:'
-/** In a table, before the widths of its columns in pixels: "120,80". */
+/** Column widths of a table in pixels, as in "120,80". */
 export const columnsMark = 'sorna-columns:'
-/** In a row, before its height in pixels. */
+/** Height of a table row in pixels. */
 export const heightMark = 'sorna-height:'
-/** In a paragraph that is nothing but a line across the page. */
+/** Marks a paragraph as a horizontal rule. */
 export const ruleMark = 'sorna-rule'
 
-/** Before a formula, as Word writes it. */
+/** The XML of a formula. */
 export const formulaMark = 'sorna-formula:'
 
 export const bookmark = (name: string) => `<w:bookmarkStart w:id="0" w:name="${escapeName(name)}"/>`

@@ -1,11 +1,11 @@
 import { createListCounter, type DocxDefinition, type DocxNumbering, type ListPlace, listOf } from '../word/numbering'
 import { bookmark, numberMark, placeMark } from './marks'
 
-/* The numbers of lists. Works on the text, since a worker has no document to read it into. */
+/* List numbers. Parses the XML with regular expressions, since workers have no DOM. */
 
 const listTypes: Record<string, string> = { lowerletter: 'a', upperletter: 'A', lowerroman: 'i', upperroman: 'I' }
 
-/** Where each paragraph begins, too: what stands below the text of a step belongs to it. */
+/** Marks list numbers and the indentation of each paragraph, which shows whether it belongs to a list item. */
 export function markNumbers(document: string, numberingXml: string, stylesXml: string): string {
   const numbering = readLists(numberingXml)
   if (numbering.size === 0) return document
@@ -27,7 +27,7 @@ export function markNumbers(document: string, numberingXml: string, stylesXml: s
   })
 }
 
-/** Whoever reads "see step 3" finds it: lists go on where a paragraph interrupted them, and headings have their numbers. */
+/** Restores the numbers of interrupted lists and of headings, so that references such as "see step 3" stay correct. */
 export function keepNumbers(body: HTMLElement): void {
   const counts = new Map<Element, { count: number; type: string | undefined }>()
   for (const mark of body.querySelectorAll(`a[id^="${numberMark}"]`)) {
@@ -101,7 +101,7 @@ export function attribute(tag: string, name: string): string | undefined {
   return new RegExp(`\\s${name}=(["'])([\\s\\S]*?)\\1`).exec(` ${tag}`)?.[2]
 }
 
-/** The value of an element that has no content. */
+/** Returns the `w:val` attribute of the first element with this name. */
 export function valIn(xml: string, name: string): string | undefined {
   const tag = new RegExp(`<w:${name}\\b[^>]*>`).exec(xml)?.[0]
   return tag && attribute(tag, 'w:val')

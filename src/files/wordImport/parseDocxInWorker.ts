@@ -11,7 +11,7 @@ interface ParsedDocx extends ConvertedDocx {
   parseDurationMs: number
 }
 
-/** Reads a file that nobody has looked into yet, beside the page: a bad one can't hold up anything else. */
+/** Converts an untrusted Word file in a worker, so that it can't block the page. */
 export async function parseDocxInWorker(
   file: File,
   signal: AbortSignal,

@@ -1,2 +1,2 @@
-/** Where a picture of the document stands until it is stored, followed by its id. Never leaves this device. */
+/** Temporary URL scheme for images until they are uploaded, followed by the image's id. Never sent to the server. */
 export const placeholderScheme = 'sorna-docx-image://'

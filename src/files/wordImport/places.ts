@@ -3,11 +3,11 @@ import { blankLine, footnotesOf, gap, lineOf, type MammothElement } from './code
 import { formulaMark, lineMark, lookMark, placeMark, ruleMark } from './marks'
 
 /*
- * Word has its paragraphs one below the other. Which of them belong to a step or to a quote is seen by where they begin, and
- * by their style. The converter learns it as the path of elements that each stands in.
+ * Restores the nesting of lists and quotes. In Word, all paragraphs are siblings: their indentation and style show what
+ * they belong to. The result is passed to the converter as an element path for each paragraph.
  */
 
-/** A step or a bullet that what follows may belong to. */
+/** An open list item that the following paragraphs may belong to. */
 interface Item {
   level: number
   list: string
@@ -16,20 +16,20 @@ interface Item {
   left: number
 }
 
-/** Whatever belongs to a step begins below its text, in twentieths of a point. */
+/** Maximum difference in indentation between a list item and its paragraphs, in twentieths of a point. */
 const tolerance = 20
-/** Also of each step by which somebody has moved a paragraph. */
+/** Indentation of a quote, and of each indentation step of a paragraph, in twentieths of a point. */
 const quoteIndent = 480
-/** Of links in Word, of its older versions and in other programs. */
+/** Default link colours of Word and other programs. */
 const linkColors = /^(?:0563c1|467886|0000ff|0000ee|000080)$/
 
 /**
- * Changes the document, and gives the rules by which the converter reads its styles then. `isOurs`: it has left as a note,
- * and paragraphs stand there as somebody wanted them to.
+ * Assigns a style to each paragraph and returns the converter's style map. `isOurs`: the document was exported by this
+ * application, so alignment and indentation were set by the user.
  */
 export function placeParagraphs(document: MammothElement, isOurs: boolean): string[] {
   const names = new Map<string, string>()
-  /** A rule knows its paragraph by nothing but the style. */
+  /** Sets a style name for the path, since rules of the style map can only match styles. */
   function follow(part: MammothElement, type: 'p' | 'r', path: string): void {
     const rule = `${type} ${path}`
     const name = names.get(rule) ?? `sorna-${names.size + 1}`
@@ -39,11 +39,11 @@ export function placeParagraphs(document: MammothElement, isOurs: boolean): stri
 
   function placeAll(parent: MammothElement, isCell: boolean): void {
     let items: Item[] = []
-    /** Where text begins that belongs to no list. */
+    /** Indentation of text outside of lists. */
     let textLeft = 0
     let tableLeft = 0
 
-    /** The item that something belongs to which begins there. Those within it have ended. */
+    /** Returns the list item that a block with this indentation belongs to, and closes the items nested in it. */
     function endItems(left: number, quotes: number): Item | undefined {
       const at = items.findLastIndex(
         (item) => item.quotes <= quotes && Math.abs(left - leftWithin(item, quotes)) <= tolerance,
@@ -73,7 +73,7 @@ export function placeParagraphs(document: MammothElement, isOurs: boolean): stri
       { level = 0, list, isOrdered, left }: Marks,
       looks: string,
     ): void {
-      // Some documents have a list of its own for each level.
+      // Some documents use a separate list for each level.
       const isLeft = (item: Item) => leftWithin(item, quotes) < left - tolerance
       const isOuter = (item: Item) => item.level < level || (item.list !== list && isLeft(item))
       items = items.filter((item) => isOuter(item) && item.quotes <= quotes)
@@ -159,7 +159,7 @@ function quotesOf({ styleName }: MammothElement): number {
   return isQuote ? Number(count) : 0
 }
 
-/** Where the text of an item would begin in so many quotes. */
+/** The indentation that an item's text would have inside this number of quotes. */
 const leftWithin = ({ left, quotes }: Item, wanted: number) => left + quoteIndent * (wanted - quotes)
 
 function quotesIn(quotes: number, around: Item | undefined): string[] {
@@ -168,7 +168,7 @@ function quotesIn(quotes: number, around: Item | undefined): string[] {
 
 const codeOf = (language: string) => `pre${language && `[data-language='${language}']`}:separator('\\n')`
 
-/** Text is set to the left, and most of Word's to both sides, without anybody having asked for it. */
+/** Ignores left alignment, and justified text in other documents, since these are usually defaults. */
 function alignmentOf({ alignment }: MammothElement, isCell: boolean, isOurs: boolean): string {
   const sides = { center: 'center', right: 'right', end: 'right', ...(isOurs && { both: 'justify' }) }
   const align = { ...sides, ...(isCell && { left: 'left', start: 'left' }) }[alignment ?? '']
@@ -182,7 +182,7 @@ function hasContent(part: MammothElement): boolean {
 }
 
 interface Marks {
-  /** Of a list's item. */
+  /** The nesting level of a list item. */
   level?: number
   isOrdered?: boolean
   list: string

@@ -34,7 +34,7 @@ interface DocxImportOptions {
 }
 
 export interface WordImportResult {
-  /** As the server has it. */
+  /** The note as stored on the server. */
   note: Note
   previewText: string
   metrics: WordImportMetrics
@@ -58,7 +58,7 @@ const extensions: Record<string, string> = {
   'image/x-wmf': 'wmf',
 }
 
-/** One attempt: the whole document becomes a note, or nothing is left of it, as far as the server can be reached. */
+/** Imports a document as a note. If that fails, everything created so far is deleted, if the server is reachable. */
 export async function runDocxImport({
   file,
   notebookId,
@@ -88,7 +88,7 @@ export async function runDocxImport({
   metrics.contentTextChars = keepLimit(contentText, 'maxPlainTextChars', 'DOCX_TEXT_TOO_LARGE', 'textTooLarge')
   report('create', 47)
 
-  // Known before the server answers: what a lost answer leaves behind can still be found.
+  // Created here, so that the note can be deleted even if the response is lost.
   const id = randomUuid()
   const stored: Attachment[] = []
   try {
@@ -152,7 +152,7 @@ function keepLimit(
   throw importError(code, key, { length: formatNumber(text.length) })
 }
 
-/** The page shows what comes before it is busy. Hidden pages draw no frames. */
+/** Waits until the progress is painted. The timeout is for hidden pages, which don't render frames. */
 function nextFrame(): Promise<void> {
   return new Promise((resolve) => {
     requestAnimationFrame(() => setTimeout(resolve))
@@ -176,7 +176,7 @@ async function tellingWhatFailed<T>(
   }
 }
 
-/** Two at a time. Ends only when both have ended, so that no late picture outlives its import. */
+/** Uploads two images at a time. Settles only when both are done, so that none is added after a rollback. */
 async function uploadDocxImages(
   noteId: string,
   images: readonly DocxExtractedImage[],
@@ -187,7 +187,7 @@ async function uploadDocxImages(
     onProgress,
   }: Pick<DocxImportOptions, 'signal' | 'onProgress'> & {
     stored: Attachment[]
-    /** Gathers those that this browser can't draw. */
+    /** Collects images that this browser can't display. */
     unshown: Map<string, File>
   },
 ): Promise<Map<string, string>> {
@@ -230,7 +230,7 @@ async function uploadDocxImages(
   return urls
 }
 
-/** Clears away what an attempt has begun, also after it was cancelled. Gives what could not be cleared away. */
+/** Deletes what a failed or cancelled import has created. Returns what could not be deleted. */
 export async function rollbackDocxImport({
   noteId,
   title,

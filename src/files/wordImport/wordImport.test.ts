@@ -42,7 +42,7 @@ function docx(body: string, relations = ''): Uint8Array<ArrayBuffer> {
 const picture = (attribute: string) =>
   `<w:p><w:r><w:drawing><wp:inline xmlns:wp="http://schemas.openxmlformats.org/drawingml/2006/wordprocessingDrawing"><wp:docPr id="1" descr="A dot"/><a:graphic><a:graphicData><pic:pic><pic:blipFill><a:blip ${attribute}/></pic:blipFill></pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`
 
-it('pictures leave the document as bytes of their own, and none is lost on the way into the note', async () => {
+it('extracts images from the document, and fails if one is missing in the note', async () => {
   const relation = `<Relationship Id="p" Type="${office}/image" Target="media/a.png"/><Relationship Id="web" Type="${office}/image" Target="https://example.org/b.png" TargetMode="External"/>`
   const { html, images } = await convertDocx(
     docx(picture('r:embed="p"') + picture('r:embed="p"') + picture('r:link="web"'), relation),
@@ -61,7 +61,7 @@ it('pictures leave the document as bytes of their own, and none is lost on the w
   expect(() => replaceDocxImageSources(html, urls)).toThrow('docx-image-2')
 })
 
-it('each block has a line of its own in plain text, scripts stay out', () => {
+it('creates plain text with one line for each block and without scripts', () => {
   const html =
     '<h2> A  title\n</h2><p>one</p><ul><li>two<ul><li>three</li></ul></li></ul><p>10<sup>2</sup><br>x</p><pre>if a:\n  b()</pre>'
   expect(htmlPlainText(html)).toBe('A title\none\ntwo\nthree\n10²\nx\nif a:\nb()')
@@ -71,7 +71,7 @@ it('each block has a line of its own in plain text, scripts stay out', () => {
   expect(htmlToRichTextJson('<p><a href="javascript:alert(1)">x</a></p>')).not.toContain('javascript')
 })
 
-it('footnotes become the note’s own, and links within the document plain text', () => {
+it('converts footnotes, and links within the document to plain text', () => {
   const html = resolveInnerLinks(
     '<p>a<sup><a href="#footnote-7" id="r">[1]</a></sup> see <a href="#_Toc1">chapter</a></p><ol><li id="footnote-7"><p>text <a href="#r">↑</a></p></li></ol>',
   )
@@ -84,7 +84,7 @@ it('footnotes become the note’s own, and links within the document plain text'
   expect(content.slice(1)).toMatchObject([{ type: 'footnoteDefinition', attrs: { identifier: '1', content: 'text' } }])
 })
 
-it('names the picture that the server has lost', () => {
+it('reports which image is missing on the server', () => {
   const saved = { id: 'n', contentFormat: 'tiptap-json', version: 2, contentText: 'a b' } as const
   const urls = ['1', '2'].map((end) => `/api/attachments/00000000-0000-4000-8000-00000000000${end}`)
   const content = JSON.stringify({ src: urls[0] })
@@ -93,7 +93,7 @@ it('names the picture that the server has lost', () => {
   expect(verifySavedWordImport({ ...saved, version: 3 }, { ...saved, content }, [])).not.toBeNull()
 })
 
-it('a failed import waits for another try, and only one runs at a time', async () => {
+it('lets the user retry a failed import, and runs only one at a time', async () => {
   let attempts = 0
   const file = new File(['x'], 'a.docx')
   const imported = startWordImportJob(file, async () => {
@@ -114,7 +114,7 @@ it('a failed import waits for another try, and only one runs at a time', async (
   expect(getWordImportJob()).toBeNull()
 })
 
-it('keeps numbers, underlines, sizes of pictures and the indentation of code', async () => {
+it('keeps list numbers, underlines, image sizes and the indentation of code', async () => {
   const item = (level: number, text: string, numId = 1) =>
     `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${numId}"/></w:numPr></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
   const run = (text: string, props = '') => `<w:r><w:rPr>${props}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
@@ -148,7 +148,7 @@ it('keeps numbers, underlines, sizes of pictures and the indentation of code', a
   )
 })
 
-it('a note comes back from its Word file: each block by itself, and where it stood', async () => {
+it('restores all blocks and their nesting from an exported note', async () => {
   const formula = (type: string, latex: string) => ({ type, attrs: { latex } })
   const line = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] })
   const list = (type: string, ...content: RichTextNode[]) => ({ type, content })
@@ -181,7 +181,7 @@ it('a note comes back from its Word file: each block by itself, and where it sto
       content: ['left', 'right'].map((align) => ({ type, attrs: { align }, content: [line(align)] })),
     })),
   }
-  // As wide as the page, which keeps them so.
+  // Sized to the width of the page, so the widths are kept.
   const chosen = {
     type: 'table',
     content: [
@@ -259,7 +259,7 @@ it('a note comes back from its Word file: each block by itself, and where it sto
   expect(JSON.parse(htmlToRichTextJson(resolveInnerLinks(html))).content).toMatchObject(content)
 })
 
-it('what stands below the text of a step belongs to it, unless all text stands there', async () => {
+it('adds indented paragraphs to the list item above, unless all text is indented like this', async () => {
   const item = (text: string) =>
     `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
   const below = (text: string) => `<w:p><w:pPr><w:pStyle w:val="L"/></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
@@ -287,7 +287,7 @@ it('what stands below the text of a step belongs to it, unless all text stands t
   ])
 })
 
-it('brings formulas, boxes to tick and turned pictures, and names what no note can hold', async () => {
+it('imports formulas, checkboxes and rotated images, and reports unsupported content', async () => {
   const m = (tag: string, content: string) => `<m:${tag}>${content}</m:${tag}>`
   const sign = (text: string) => m('r', `<w:rPr><w:rFonts w:ascii="Cambria Math"/></w:rPr>${m('t', text)}`)
   const math = (content: string) => m('oMath', content)

@@ -28,7 +28,7 @@ export interface WordImportProgress {
   stage: WordImportStage
   percent: number
   message: string
-  /** Only what has changed. */
+  /** Only the changed metrics. */
   metrics?: Partial<WordImportMetrics>
 }
 
@@ -64,8 +64,8 @@ export const getWordImportJob = state.get
 export const subscribeWordImportJob = state.subscribe
 
 /**
- * One import at a time. A failed one waits for the user: it succeeds late, by another try, or fails when its dialog is
- * closed.
+ * Starts an import; only one can run at a time. After an error, the promise stays pending while the user can retry, and
+ * rejects when the dialog is closed.
  */
 export function startWordImportJob<T>(file: File, executor: Executor<T>): Promise<T> {
   if (job) return Promise.reject(new Error(t('wordImport.errors.busy')))
@@ -107,7 +107,7 @@ async function runWordImportJob(current: WordImportJob): Promise<void> {
     job = null
     state.set(success)
     current.resolve(result)
-    // Whoever has to look after something reads it first.
+    // Keep the dialog open if some content was not imported.
     if (Object.keys(success.metrics.leftOut ?? {}).length > 0) return
     setTimeout(() => {
       if (state.get() === success) state.set(null)
