@@ -10,9 +10,9 @@ import { getOfflineScope } from './device/scope'
 import { withWindowLock } from './device/withWindowLock'
 
 /*
- * A user may lose write access to a workspace while this device still holds unsent content for it. That content goes on in
- * their personal space. Each feature registers once how its records get there; a sender whose request was refused asks
- * `isWorkspaceClosed`, leaves the record in its store, and calls `leaveClosedSpaces`.
+ * A user may lose write access to a workspace while this device still holds unsent content for it. That content goes on
+ * in their personal space. Each feature registers once how its records get there; a sender whose request was refused
+ * asks `isWorkspaceClosed`, leaves the record in its store, and calls `leaveClosedSpaces`.
  */
 
 /** One feature's unsent records on this device. */
@@ -25,8 +25,8 @@ interface UnsentContent {
 interface ContentMover {
   isClosed?(place: string): Promise<boolean>
   /**
-   * Moves what was written for `place`, under idempotency keys that the server doesn't know: by the old ones it may find a
-   * record that is out of reach now. `false`: there was nothing.
+   * Moves what was written for `place`, under idempotency keys that the server doesn't know: by the old ones it may
+   * find a record that is out of reach now. `false`: there was nothing.
    */
   moveToPersonalSpace(place: string): Promise<boolean>
 }
@@ -54,8 +54,8 @@ export function watchClosedSpaces(): void {
 }
 
 /**
- * Whether the user may no longer write in the workspace. Asks the server, unless `refusal` has another reason; `false` if
- * there is no answer.
+ * Whether the user may no longer write in the workspace. Asks the server, unless `refusal` has another reason; `false`
+ * if there is no answer.
  */
 export async function isWorkspaceClosed(workspaceId: string | null, refusal?: unknown): Promise<boolean> {
   const mayBeClosed = refusal === undefined || [403, 404].includes(statusOf(refusal) ?? 0)

@@ -46,8 +46,8 @@ import {
  * After a failed save, `isTextKept(id, text)` says whether this device holds that text (draft or queue). If not, say so
  * and ask before leaving. An error with `queued: true` needs no further `enqueueOfflineWrite`.
  *
- * The response to a save may contain another title than the one sent, if only another device changed it: show that title
- * unless the title field has unsent text.
+ * The response to a save may contain another title than the one sent, if only another device changed it: show that
+ * title unless the title field has unsent text.
  */
 
 /** For `provideApiServices`. */

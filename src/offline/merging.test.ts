@@ -7,7 +7,8 @@ import type { RichTextDocument } from '@/content/formats'
 import { closeAllPages, openPage, signIn, TestServer } from './testBench'
 
 /*
- * This device and another one edit the same rich-text note. Texts are written as paragraphs with their ids: 'a:one b:two'.
+ * This device and another one edit the same rich-text note. Texts are written as paragraphs with their ids: 'a:one
+ * b:two'.
  */
 
 let server: TestServer

@@ -5,9 +5,9 @@ import type { RichTextDocument, RichTextNode } from '@/content/formats'
 import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer } from './testBench'
 
 /*
- * Randomized test: several windows write in one rich-text note, each in its own paragraph, while connections fail, browsers
- * crash and other devices edit. An opened note must show the text of this device's closed windows. In the end, the note must
- * contain every word once, in the order in which it was typed, and there must be no conflict copy.
+ * Randomized test: several windows write in one rich-text note, each in its own paragraph, while connections fail,
+ * browsers crash and other devices edit. An opened note must show the text of this device's closed windows. In the end,
+ * the note must contain every word once, in the order in which it was typed, and there must be no conflict copy.
  */
 
 const names = ['a', 'b', 'c', 'device']

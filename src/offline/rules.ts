@@ -6,23 +6,25 @@ import { contentFingerprint } from './mergeBase/snapshots'
 import { isVersionConflictItem, type OfflineQueueItem } from './queue/items'
 
 /*
- * The rules that decide whether a text has reached the server, and what happens to it. They use the fingerprints of earlier
- * texts that every text carries. They are listed in the order in which they apply, from typing to the server; the first
- * match decides.
+ * The rules that decide whether a text has reached the server, and what happens to it. They use the fingerprints of
+ * earlier texts that every text carries. They are listed in the order in which they apply, from typing to the server;
+ * the first match decides.
  *
- * A note's trace (`trace.ts`), which users can save with the diagnostics, has one line for each decision: time, window, rule
- * and the texts involved. A text is shown as the version that it is based on and its fingerprint (length and hash), by which
- * it can be found in other lines. `0:811c9dc5` is the empty text.
- * - `own` is the text to decide about, `asked` the same text as its window has it, `server` the server's text, `queued` the
- *   text that is already queued, `joined` the merged text.
- * - `base` is the server's text when `own` was begun (`mergeBase/ancestry.ts`, `mergeBase/mergeBases.ts`); it is missing if
- *   unknown. It changes with every confirmed save and every text shown. With a wrong base, old text is treated as new.
+ * A note's trace (`trace.ts`), which users can save with the diagnostics, has one line for each decision: time, window,
+ * rule and the texts involved. A text is shown as the version that it is based on and its fingerprint (length and
+ * hash), by which it can be found in other lines. `0:811c9dc5` is the empty text.
+ * - `own` is the text to decide about, `asked` the same text as its window has it, `server` the server's text, `queued`
+ *   the text that is already queued, `joined` the merged text.
+ * - `base` is the server's text when `own` was begun (`mergeBase/ancestry.ts`, `mergeBase/mergeBases.ts`); it is
+ *   missing if unknown. It changes with every confirmed save and every text shown. With a wrong base, old text is
+ *   treated as new.
  * - `why` is the reason why a text wasn't saved: a status, or no response. `newNote`: its note isn't created yet.
  *   `nameAlone`: others have changed the text, so the queue sends only the title.
  *
- * If text is missing, find the last line that has it. If text is duplicated, find the first text that is too long, and check
- * whether it was merged over a `base` older than that of `own`. If a copy is unnecessary, its own trace begins with
- * `copy.made`, where `of` is the original note; `meet.clashes` or `queue.refused` in that note's trace gives the reason.
+ * If text is missing, find the last line that has it. If text is duplicated, find the first text that is too long, and
+ * check whether it was merged over a `base` older than that of `own`. If a copy is unnecessary, its own trace begins
+ * with `copy.made`, where `of` is the original note; `meet.clashes` or `queue.refused` in that note's trace gives the
+ * reason.
  */
 
 /** All rules, by the module that applies them. */
@@ -75,9 +77,9 @@ export type Rule =
   /** No response, a server error, or a web page instead of a response. The text is sent again. */
   | 'queue.unanswered'
   /**
-   * What was asked by this `request`: by GET, it was the server's text. By 409, the server has a newer text, or the note. Text
-   * that is refused by 403, 404 or a lock is filed, and any other write stops. Where the server itself refuses, there is a
-   * `code`: an answer without one comes from something in between.
+   * What was asked by this `request`: by GET, it was the server's text. By 409, the server has a newer text, or the
+   * note. Text that is refused by 403, 404 or a lock is filed, and any other write stops. Where the server itself
+   * refuses, there is a `code`: an answer without one comes from something in between.
    */
   | 'queue.refused'
   /** The note was converted: the pane that shows it moves the text into the new format. */
@@ -311,30 +313,33 @@ export function hasTakenBack({ content }: NotePayload, ancestry: Ancestry | unde
 
 /*
  * Merging has its own rules. Without them, text would be duplicated, or be treated as removed by others:
- * - `hasArrived` (`lib/threeWayMerge.ts`, `merging/mergeWithServerNote.ts`): a text was sent, and its answer got lost. Where all of it is there,
- *   the rest has been changed by others since.
- * - `withoutReturned` (`mergeWithServerNote.ts`): a paragraph was removed and restored, and the server has only the removal.
- * - `withKnownLines` (`mergeWithServerNote.ts`): after a conversion, or cut and paste, a line has the same text but a new id.
- * - `isTyped` (`threeWayMerge.ts`, `mergeWithServerNote.ts`): a word is the incomplete form of a longer one only if both were
- *   typed on this device.
+ * - `hasArrived` (`lib/threeWayMerge.ts`, `merging/mergeWithServerNote.ts`): a text was sent, and its answer got lost.
+ *   Where all of it is there, the rest has been changed by others since.
+ * - `withoutReturned` (`mergeWithServerNote.ts`): a paragraph was removed and restored, and the server has only the
+ *   removal.
+ * - `withKnownLines` (`mergeWithServerNote.ts`): after a conversion, or cut and paste, a line has the same text but a
+ *   new id.
+ * - `isTyped` (`threeWayMerge.ts`, `mergeWithServerNote.ts`): a word is the incomplete form of a longer one only if
+ *   both were typed on this device.
  * - `takenIn` (`mergeBase/ancestry.ts`): a title is based on that of another window, which sends its own words itself.
- * - `withoutOlder` (`merging/mergeWithConvertedNote.ts`): pane and queue both send the text to a converted note, one of them
- *   in an older state.
+ * - `withoutOlder` (`merging/mergeWithConvertedNote.ts`): pane and queue both send the text to a converted note, one of
+ *   them in an older state.
  */
 
 // ---- text for notes that can't be edited any more ----
 
 /*
- * Text that can't be saved in its note becomes a copy. These rules apply if the note is locked, trashed, inaccessible or
- * deleted. Without them, locked notes would change, or text would end up where the user doesn't see it:
- * - `hasUnsentTaskChanges` (`saveChain/safety.ts`): a lock refuses text that was queued before, but not text that is being
- *   typed online.
- * - `unlessLocked` (`queue/replay.ts`, `conflicts/sendNonConflictingText.ts`): the server checks the lock for late text.
- * - `isNoteInaccessible` (`reading/serverNote.ts`): the note was deleted or access was lost. If notes are only disabled, the
- *   text stays queued.
+ * Text that can't be saved in its note becomes a copy. These rules apply if the note is locked, trashed, inaccessible
+ * or deleted. Without them, locked notes would change, or text would end up where the user doesn't see it:
+ * - `hasUnsentTaskChanges` (`saveChain/safety.ts`): a lock refuses text that was queued before, but not text that is
+ *   being typed online.
+ * - `unlessLocked` (`queue/replay.ts`, `conflicts/sendNonConflictingText.ts`): the server checks the lock for late
+ *   text.
+ * - `isNoteInaccessible` (`reading/serverNote.ts`): the note was deleted or access was lost. If notes are only
+ *   disabled, the text stays queued.
  * - `isAsked` (`drafts/orphanedDrafts.ts`): for such a note, the user isn't asked about orphaned drafts.
- * - `isOpen` and `isShared` (`conflicts/copies.ts`): a copy may also be inaccessible or have been moved. Then another one is
- *   created.
+ * - `isOpen` and `isShared` (`conflicts/copies.ts`): a copy may also be inaccessible or have been moved. Then another
+ *   one is created.
  */
 
 // ---- drafts that a confirmed save makes obsolete (`drafts/drafts.ts`) ----
@@ -370,7 +375,9 @@ export function hasGoneOnFrom({ content, ancestry }: Draft, text: { content?: st
   return text.content !== undefined && content !== text.content && descendsFrom(ancestry, 'content', text.content)
 }
 
-/** Whether the later text has undone the draft. Each is then an ancestor of the other, so the order of texts decides. */
+/**
+ * Whether the later text has undone the draft. Each is then an ancestor of the other, so the order of texts decides.
+ */
 function isTakenBack({ content, ancestry }: Draft, text: { content?: string }, later?: Ancestry): boolean {
   const [draft, now] = [content, text.content].map((written) => contentFingerprint(written))
   const isNow = (mark: TextFingerprints) => mark.content === now

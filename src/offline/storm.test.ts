@@ -7,8 +7,8 @@ import { TestDocuments } from './shared/testDocuments'
 import { closeAllPages, dice, openPage, signIn, stormSeeds, TestServer } from './testBench'
 
 /*
- * Randomized test: several windows write in one note while connections and the server fail, and other devices edit it. In
- * the end, the server must have every word.
+ * Randomized test: several windows write in one note while connections and the server fail, and other devices edit it.
+ * In the end, the server must have every word.
  */
 
 type Page = Awaited<ReturnType<typeof openPage>>
@@ -155,8 +155,8 @@ async function storm(seed: number, steps: number, isAlone: boolean) {
       [`${index} syncs`]: () => editor.page.syncNow(),
       [`${index} refreshes`]: () => editor.refresh().catch(() => {}),
       [`${index} opens again`]: async () => {
-        // Opened within the very milliseconds in which a save is answered, a note may show its older text: then a copy is
-        // made, and nothing is lost.
+        // Opened within the very milliseconds in which a save is answered, a note may show its older text: then a copy
+        // is made, and nothing is lost.
         if (isAlone) await editor.settle()
         await editor.open().catch(() => {})
       },

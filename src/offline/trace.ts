@@ -5,8 +5,8 @@ import { contentFingerprint } from './mergeBase/snapshots'
 import type { Rule } from './rules'
 
 /*
- * Records how each note's text was processed, to find the rule responsible for missing or duplicated text. Users can save it
- * with the diagnostics. It contains no text, only fingerprints, which identify a text across steps.
+ * Records how each note's text was processed, to find the rule responsible for missing or duplicated text. Users can
+ * save it with the diagnostics. It contains no text, only fingerprints, which identify a text across steps.
  */
 
 /** Texts are replaced by their fingerprints; values that already are fingerprints stay. */

@@ -2,8 +2,8 @@ import { useState } from 'react'
 import { openUnsentStore } from './device/unsentStore'
 
 /**
- * Keeps the text typed into a field or dialog when it is closed, when the view changes, and after a reload. The value is
- * null until the user types.
+ * Keeps the text typed into a field or dialog when it is closed, when the view changes, and after a reload. The value
+ * is null until the user types.
  *
  *   const [typed, keep] = usePersistedDraft<string>('mindmap-outline')
  *   <Textarea value={typed ?? ''} onChange={({ target }) => keep(target.value)} />

@@ -204,7 +204,9 @@ function isOpen(copy: Note, { note, local }: Unfit): boolean {
 
 const formatOf = ({ contentFormat }: Partial<Note>) => contentFormat ?? 'tiptap-json'
 
-/** The copy's title, updated if its author has renamed the note since. null: the copy was renamed, or is another user's. */
+/**
+ * The copy's title, updated if its author has renamed the note since. null: the copy was renamed, or is another user's.
+ */
 function titleFor({ title }: Note, { note, local }: Unfit, { kept, made }: View): string | null {
   if (title.includes(local.title) || local.title === note?.title) return title
   const isOwn = kept === 0 && made.some((mark) => mark.title === fingerprintsOf({ title }).title)

@@ -2,7 +2,9 @@ import { t } from '@/i18n'
 import { clockOf, toDateKey } from '@/lib/dateKeys'
 import { formatUuid } from '@/lib/randomUuid'
 
-/** Derives the copy's id from a text, so that a repeated attempt finds the existing copy instead of creating another. */
+/**
+ * Derives the copy's id from a text, so that a repeated attempt finds the existing copy instead of creating another.
+ */
 export function deriveConflictCopyId(text: string): string {
   let h1 = 2166136261
   let h2 = 2654435769

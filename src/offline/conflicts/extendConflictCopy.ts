@@ -78,8 +78,8 @@ type GrownCopy = Pick<Note, 'content' | 'contentText'>
 type Copy = Text & Pick<Note, 'id' | 'userId'>
 
 /**
- * Returns the first `kept` blocks of the copy, followed by all text of its author that the note lacks. Returns null if one
- * of the texts can't be parsed.
+ * Returns the first `kept` blocks of the copy, followed by all text of its author that the note lacks. Returns null if
+ * one of the texts can't be parsed.
  */
 export function extendConflictCopy(copy: Copy, kept: number, unfit: Unfit): GrownCopy | null {
   return copy.contentFormat === 'markdown' ? growMarkdown(copy, kept, unfit) : growRichText(copy, kept, unfit)

@@ -109,8 +109,8 @@ export function removeConflictRecord(noteId: string, page: string | undefined = 
 // ---- open conflicts of this page ----
 
 /**
- * Whether a text of this page is in conflict and will become a copy at the next sync. A save based on the server's newer
- * version (`version`) is no longer in conflict.
+ * Whether a text of this page is in conflict and will become a copy at the next sync. A save based on the server's
+ * newer version (`version`) is no longer in conflict.
  */
 export function hasOpenConflict(noteId: string, version?: number): boolean {
   const conflict = queuedConflict(noteId) ?? findConflictRecord(noteId)

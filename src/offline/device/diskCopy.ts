@@ -2,9 +2,9 @@ import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
 import { discoverOtherPages, onPageGone } from './page'
 
 /*
- * Browsers write local storage to the disk with a delay: if the browser crashes, minutes of text are lost. So its texts are
- * also written to IndexedDB, where a completed write is on the disk. All code reads local storage; at startup, newer
- * values are restored from IndexedDB.
+ * Browsers write local storage to the disk with a delay: if the browser crashes, minutes of text are lost. So its texts
+ * are also written to IndexedDB, where a completed write is on the disk. All code reads local storage; at startup,
+ * newer values are restored from IndexedDB.
  */
 
 interface DiskSchema extends DBSchema {
@@ -149,8 +149,8 @@ export async function recoverFromDisk(): Promise<void> {
 const listHeldKeys = () => Object.keys(localStorage).filter((key) => keptKeys.test(key))
 
 /**
- * Copies texts to IndexedDB that a page could write only to local storage before it closed. Runs in the windows that are
- * still open, or at the next start.
+ * Copies texts to IndexedDB that a page could write only to local storage before it closed. Runs in the windows that
+ * are still open, or at the next start.
  */
 async function catchUp(): Promise<void> {
   try {

@@ -3,7 +3,8 @@ import { createListeners } from '@/lib/listeners'
 import { randomUuid } from '@/lib/randomUuid'
 
 /*
- * Several windows share one storage. Each page has an id, marks what it writes with it, and knows which others are open.
+ * Several windows share one storage. Each page has an id, marks what it writes with it, and knows which others are
+ * open.
  */
 
 const lockPrefix = 'sorna-page:'

@@ -4,9 +4,9 @@ import { removeKey, storeText, unsentStorePrefix } from './storageQuota'
 import { dropUnsentFiles, keepUnsentFile, readUnsentFile } from './unsentFiles'
 
 /*
- * The unsent store: content of all features that the server doesn't have yet. Every window has its own record of an item,
- * so that windows never overwrite each other. A record is in local storage before `keep` returns, and a moment later in
- * IndexedDB, where it survives a browser crash.
+ * The unsent store: content of all features that the server doesn't have yet. Every window has its own record of an
+ * item, so that windows never overwrite each other. A record is in local storage before `keep` returns, and a moment
+ * later in IndexedDB, where it survives a browser crash.
  *
  *   const store = openUnsentStore<Draft>('moments')   // one for each kind of item, for the signed-in user
  *   store.keep(id, draft)                       // on every keystroke; false: storage is full, tell the user
@@ -18,8 +18,8 @@ import { dropUnsentFiles, keepUnsentFile, readUnsentFile } from './unsentFiles'
  * Take over orphaned records when the user opens the item again, not at startup: they may open it in another window.
  * To send records only once, use `withWindowLock(name, work)` after `await recovered`, when lost local storage has been
  * restored. `onPageGone` reports closed windows, `onSendOpportunity` also a restored connection, and
- * `classifyFailure(error)` says whether to retry or to notify the user. Store an idempotency key with the content, so that
- * the server recognises a repeated request.
+ * `classifyFailure(error)` says whether to retry or to notify the user. Store an idempotency key with the content, so
+ * that the server recognises a repeated request.
  */
 
 /** `T`: any JSON value. */
@@ -40,7 +40,9 @@ export interface UnsentStore<T> {
   list(id?: string): UnsentRecord<T>[]
   /** Orphaned records, whose windows are closed. The caller sends them, or offers them to the user. */
   listLeft(id?: string): UnsentRecord<T>[]
-  /** Makes an orphaned record this window's own. Returns `false` if this window already has one; nothing changes then. */
+  /**
+   * Makes an orphaned record this window's own. Returns `false` if this window already has one; nothing changes then.
+   */
   takeOver(record: UnsentRecord<T>): boolean
   /** Deletes a record, by default this window's own. Call once its content is stored elsewhere. */
   drop(id: string, record?: UnsentRecord<T>): void

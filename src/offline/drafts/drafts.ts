@@ -35,8 +35,8 @@ import { checkDraftDelivered, grewThrough } from '../rules'
 import { traceStep } from '../trace'
 
 /*
- * A draft is the latest text of a note in one page. It is kept until the server has confirmed exactly that text. Every page
- * has its own slot; if no other page is open, the slot's name is the plain note id.
+ * A draft is the latest text of a note in one page. It is kept until the server has confirmed exactly that text. Every
+ * page has its own slot; if no other page is open, the slot's name is the plain note id.
  */
 
 export interface DraftText {
@@ -216,7 +216,8 @@ export function saveDraft(text: NoteDraft): boolean {
     ancestry,
     grownFrom: stretchToBase(text, keepMergeBaseSoon(noteId, ancestry, drafts)),
   }
-  // Versions created by this text's own saves are no conflict, nor are those that appeared while only a title was typed.
+  // Versions created by this text's own saves are no conflict, nor are those that appeared while only a title was
+  // typed.
   const isOwnStep =
     !!own && (own.draft.isTitleAlone || isConfirmedSlot(own.slot, own.draft) || grewThrough(own.draft, ancestry?.base))
   const merged = mergeDraftWithPrevious(draft, isOwnStep ? undefined : own?.draft)
@@ -316,8 +317,8 @@ export function readDraft(noteId: string, page: string | undefined = pageId): No
 }
 
 /**
- * Returns the draft that this page may show or offer: its own, or else the newest one of a closed page. Ignores confirmed
- * text, and text in conflict, which becomes a copy.
+ * Returns the draft that this page may show or offer: its own, or else the newest one of a closed page. Ignores
+ * confirmed text, and text in conflict, which becomes a copy.
  */
 export function loadDraft(noteId: string): NoteDraft | null {
   const conflicts = new Set(

@@ -23,9 +23,10 @@ import { traceStep } from '../trace'
 import { draftTextFor, forceClearDraft, listOrphanedDrafts, type NoteDraft } from './drafts'
 
 /*
- * Queues the drafts of pages that were closed before they could save, even if the note is never opened again. If another
- * user has changed the same text since, the author decides: they are asked when they open the note. A title that was still
- * being typed is merged then. If the note was deleted or the author can no longer edit it, the text becomes a copy.
+ * Queues the drafts of pages that were closed before they could save, even if the note is never opened again. If
+ * another user has changed the same text since, the author decides: they are asked when they open the note. A title
+ * that was still being typed is merged then. If the note was deleted or the author can no longer edit it, the text
+ * becomes a copy.
  */
 
 export const hasOrphanedDrafts = () => listUnqueued().length > 0
@@ -76,8 +77,8 @@ export async function queueOrphanedDrafts(): Promise<boolean> {
 }
 
 /**
- * When a note is opened offline, queues the latest text of closed windows, so that the user continues from it. If others
- * are known to have changed the same text, the user is asked instead.
+ * When a note is opened offline, queues the latest text of closed windows, so that the user continues from it. If
+ * others are known to have changed the same text, the user is asked instead.
  */
 export async function queueOrphanedDraftsOf(copy: Note): Promise<void> {
   // Unsent text in the note's shared document isn't stored in drafts.

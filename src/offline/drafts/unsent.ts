@@ -40,8 +40,8 @@ export function notesWithUnsentChanges(): ReadonlySet<string> {
 }
 
 /**
- * Returns the note's newest unsent text, to be shown without asking, unless it belongs to another open window. It belongs
- * to this page from now on: later writes are merged into it, and a confirmed save removes it from the queue.
+ * Returns the note's newest unsent text, to be shown without asking, unless it belongs to another open window. It
+ * belongs to this page from now on: later writes are merged into it, and a confirmed save removes it from the queue.
  */
 export function takeOverQueuedText(noteId: string): QueuedText | null {
   leaveConflicts(noteId)

@@ -7,8 +7,9 @@ import { contentFingerprint } from './snapshots'
 import { isTypedHere, keepTypedWords } from './typedWords'
 
 /*
- * The history of an edit. Queue and editor save the same note, and responses get lost, so a newer version on the server may
- * be this user's own. To detect changes by others, every edit carries fingerprints of the texts that it is based on.
+ * The history of an edit. Queue and editor save the same note, and responses get lost, so a newer version on the server
+ * may be this user's own. To detect changes by others, every edit carries fingerprints of the texts that it is based
+ * on.
  */
 
 export interface TitleOrigin {
@@ -195,7 +196,10 @@ export function ancestryOf(noteId: string, version: number | undefined): Ancestr
   return version === undefined ? undefined : known.get(noteId)?.get(version)
 }
 
-/** Whether the server merged others' changes into the saved text. The editor lacks them, so later edits aren't based on it. */
+/**
+ * Whether the server merged others' changes into the saved text. The editor lacks them, so later edits aren't based on
+ * it.
+ */
 export function hasRemoteChanges(saved: Pick<Note, 'title' | 'content'>, sent: NotePayload): boolean {
   return (['title', 'content'] as const).some((field) => sent[field] !== undefined && saved[field] !== sent[field])
 }

@@ -41,8 +41,8 @@ export interface MergedText {
 }
 
 /**
- * Returns null if both changed the same block or the merge base is unknown. `isRestEnough`: the whole text is already saved
- * in a copy, so only changes that don't conflict are merged.
+ * Returns null if both changed the same block or the merge base is unknown. `isRestEnough`: the whole text is already
+ * saved in a copy, so only changes that don't conflict are merged.
  */
 export type MergeFunction = (mine: NotePayload, server: Note, isRestEnough?: boolean) => MergedText | null
 

@@ -7,9 +7,9 @@ import type { Ancestry, MergeBaseTexts, MergeFunction, WrittenText } from './anc
 import { contentFingerprint } from './snapshots'
 
 /*
- * Merge bases of unsent text, by fingerprint (`ancestry.ts`): the server's text when the edit began, and texts sent since
- * without a response. Changes of two authors can't be merged without them. They are kept in IndexedDB until the server has
- * the text, so that they survive this page.
+ * Merge bases of unsent text, by fingerprint (`ancestry.ts`): the server's text when the edit began, and texts sent
+ * since without a response. Changes of two authors can't be merged without them. They are kept in IndexedDB until the
+ * server has the text, so that they survive this page.
  */
 
 interface Kept {
@@ -99,9 +99,9 @@ export function keepMergeBase(noteId: string, ancestry: Ancestry | undefined): v
 }
 
 /**
- * Like `keepMergeBase`, but delayed, for text that is still being typed: every save changes its merge base, and most saves
- * succeed before it is needed. Returns the merge base until the database has it; the draft must contain it until then.
- * `drafts`: the note's stored drafts, which may be the only place that has it.
+ * Like `keepMergeBase`, but delayed, for text that is still being typed: every save changes its merge base, and most
+ * saves succeed before it is needed. Returns the merge base until the database has it; the draft must contain it until
+ * then. `drafts`: the note's stored drafts, which may be the only place that has it.
  */
 export function keepMergeBaseSoon(
   noteId: string,
@@ -125,7 +125,9 @@ export function keepMergeBaseSoon(
   return content
 }
 
-/** Writes a delayed merge base at once: a newer text has replaced the local copy, or the base is too long for the draft. */
+/**
+ * Writes a delayed merge base at once: a newer text has replaced the local copy, or the base is too long for the draft.
+ */
 export function flushMergeBase(noteId: string): void {
   const due = dueBases.get(noteId)
   if (!due) return
@@ -135,8 +137,8 @@ export function flushMergeBase(noteId: string): void {
 }
 
 /**
- * Stores a text that is being sent: the server may receive it even if the response is lost. `ancestry`: for text typed on
- * this device, so that all of its windows recognise their own changes.
+ * Stores a text that is being sent: the server may receive it even if the response is lost. `ancestry`: for text typed
+ * on this device, so that all of its windows recognise their own changes.
  */
 export function keepSent(noteId: string, content: unknown, ancestry?: Ancestry): void {
   if (typeof content !== 'string') return
@@ -157,8 +159,8 @@ export function keepSent(noteId: string, content: unknown, ancestry?: Ancestry):
 }
 
 /**
- * Stores a text that the server has received and merged with others' changes. The editor doesn't show these yet, so later
- * edits are still based on this text, however many are sent in the meantime.
+ * Stores a text that the server has received and merged with others' changes. The editor doesn't show these yet, so
+ * later edits are still based on this text, however many are sent in the meantime.
  */
 export function keepArrived(noteId: string, content: unknown): void {
   const fingerprint = contentFingerprint(content)
@@ -197,8 +199,8 @@ function keepText(
 }
 
 /**
- * Stores the server's text of a collaboratively edited note whose document has unsent changes. If the note is converted to
- * another format before they are sent, they can still be told from the rest, even after the page is closed.
+ * Stores the server's text of a collaboratively edited note whose document has unsent changes. If the note is converted
+ * to another format before they are sent, they can still be told from the rest, even after the page is closed.
  */
 export async function keepSharedMergeBase(noteId: string, content: string): Promise<void> {
   rememberText(noteId, content)

@@ -1,8 +1,8 @@
 import type { Note } from '@/api/records'
 
 /*
- * Conversion handlers of open notes. When a note is converted to another format, its pane moves unsent text into the new
- * editor; the queue must not send that text then.
+ * Conversion handlers of open notes. When a note is converted to another format, its pane moves unsent text into the
+ * new editor; the queue must not send that text then.
  */
 
 /** Returns false if this page has no unsent text in the old format. */

@@ -13,8 +13,8 @@ import { isWordSubsequence } from '@/lib/textWords'
 import type { MergeBaseTexts, MergedText, NotePayload } from '../mergeBase/ancestryRecords'
 
 /**
- * Merges text into a note that was converted to another format since. Returns null if some of the text would be lost, or if
- * its merge base is unknown and the note doesn't contain it yet.
+ * Merges text into a note that was converted to another format since. Returns null if some of the text would be lost,
+ * or if its merge base is unknown and the note doesn't contain it yet.
  */
 export function mergeWithConvertedNote(mine: NotePayload, server: Note, { base }: MergeBaseTexts): MergedText | null {
   if (server.isLocked || server.isTrashed) return null
@@ -75,7 +75,9 @@ function withoutOlder(base: string, text: string, later: string): string {
 
 const wordsBetweenSpaces = (text: string): Words => text.match(/\S+/g) ?? []
 
-/** Whether `others` contains the words in this order, the last one perhaps incomplete. One or two must be at the start. */
+/**
+ * Whether `others` contains the words in this order, the last one perhaps incomplete. One or two must be at the start.
+ */
 function isPartOf(words: Words, others: Words): boolean {
   const last = words.length - 1
   return others.some((_, at) => {
@@ -117,7 +119,9 @@ function missingWords(text: string, words: string): string[] {
   })
 }
 
-/** Applies the changes from `before` to `after` to the stored document. All other nodes keep their ids and attributes. */
+/**
+ * Applies the changes from `before` to `after` to the stored document. All other nodes keep their ids and attributes.
+ */
 function changeRichText(stored: string, before: string, after: string): string {
   const [document, old, next] = [stored, before, after].map((text) => JSON.parse(text) as RichTextDocument)
   return JSON.stringify({ ...document, content: changeNodes(document?.content, old?.content, next?.content) })

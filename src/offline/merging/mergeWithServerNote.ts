@@ -95,8 +95,8 @@ function knowTypedWords(written: readonly WrittenText[]): (word: string) => bool
 }
 
 /**
- * Whether the server certainly received a text whose response was lost: it has all of its changes. All other differences
- * are then later changes by others.
+ * Whether the server certainly received a text whose response was lost: it has all of its changes. All other
+ * differences are then later changes by others.
  */
 function hasArrived(base: RichTextDocument, text: RichTextDocument, other: RichTextDocument): boolean {
   const [before, now, there] = [base, text, other].map(readNodes) as [Lines, Lines, Lines]
@@ -143,8 +143,8 @@ function withNewerLines(sent: RichTextDocument, base: RichTextDocument, own: Ric
 }
 
 /**
- * Returns the base without blocks that this user has removed and restored. The server lacks them because it has received
- * only the removal, not because others have removed them.
+ * Returns the base without blocks that this user has removed and restored. The server lacks them because it has
+ * received only the removal, not because others have removed them.
  */
 function withoutReturned(
   base: RichTextDocument,
@@ -180,8 +180,8 @@ function readNodes(document: RichTextNode): Lines {
 const formatOf = ({ contentFormat }: NotePayload) => contentFormat || 'tiptap-json'
 
 /**
- * From the texts that this user has sent, returns the earlier versions of current lines, and lines that only this user has
- * written: they may have removed text there since, split the line, or joined it to another one.
+ * From the texts that this user has sent, returns the earlier versions of current lines, and lines that only this user
+ * has written: they may have removed text there since, split the line, or joined it to another one.
  */
 function earlierLines(
   own: RichTextDocument,
@@ -242,9 +242,9 @@ type JoinBoth = (own: RichTextDocument, other: RichTextDocument) => ReturnType<t
 type Lines = ReadonlyMap<string, RichTextNode>
 
 /**
- * The server may have a line from another window of this device that has continued this text, or has an older state of it.
- * Then one of the two lines contains the other, and is used for both. Text by other users is never treated like that, even
- * if it begins with the same words.
+ * The server may have a line from another window of this device that has continued this text, or has an older state of
+ * it. Then one of the two lines contains the other, and is used for both. Text by other users is never treated like
+ * that, even if it begins with the same words.
  */
 function join(
   joinBoth: JoinBoth,
@@ -314,8 +314,8 @@ function read(noteId: string, text: string): RichTextDocument | null {
 }
 
 /**
- * Gives lines back the ids that they have in one of the known texts, if their text is unchanged except for whitespace. Ids
- * change when a note is converted to Markdown and back, or a paragraph is cut and pasted.
+ * Gives lines back the ids that they have in one of the known texts, if their text is unchanged except for whitespace.
+ * Ids change when a note is converted to Markdown and back, or a paragraph is cut and pasted.
  */
 function withKnownLines(document: RichTextDocument, known: readonly RichTextDocument[]): RichTextDocument {
   const present = readLines(document)

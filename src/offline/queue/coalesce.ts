@@ -129,8 +129,8 @@ function holdInConflict(conflicted: OfflineQueueItem, payload: Body): OfflineQue
 }
 
 /**
- * Queues a write. Returns false if storage is full: the caller must report it. Text of an earlier session is kept separate
- * from what this page has written since, so that neither replaces the other.
+ * Queues a write. Returns false if storage is full: the caller must report it. Text of an earlier session is kept
+ * separate from what this page has written since, so that neither replaces the other.
  */
 export function enqueueOfflineWrite(
   write: OfflineWrite,
@@ -240,8 +240,8 @@ export function withoutText(item: OfflineQueueItem): OfflineQueueItem[] {
 }
 
 /**
- * Removes the text of a confirmed save from the page's queued update. Text written after the save was sent stays queued,
- * based on the confirmed version.
+ * Removes the text of a confirmed save from the page's queued update. Text written after the save was sent stays
+ * queued, based on the confirmed version.
  */
 export function settleQueuedText(
   queue: readonly OfflineQueueItem[],

@@ -38,12 +38,17 @@ export interface OfflineQueueItem extends Omit<OfflineWrite, 'body' | 'why'>, Qu
   copy?: ConflictCopy
 }
 
-/** A conflict copy created on this device. Earlier clients stored the fingerprints of its only text on the copy itself. */
+/**
+ * A conflict copy created on this device. Earlier clients stored the fingerprints of its only text on the copy itself.
+ */
 export interface ConflictCopy extends TextFingerprints {
   id: string
   /** Fingerprints of the texts that requests gave it. The last response may have been lost. */
   made?: TextFingerprints[]
-  /** Number of its blocks that come from the author's earlier conflicts, and are kept. Unknown before the first response. */
+  /**
+   * Number of its blocks that come from the author's earlier conflicts, and are kept. Unknown before the first
+   * response.
+   */
   kept?: number
 }
 
@@ -185,8 +190,8 @@ export function notifyOnForeignChanges(): void {
 export const onOwnChange = ownChanges.add
 
 /**
- * Reads, changes and stores the queue, in one step as far as this page goes (`lostChanges.ts`). Gives whether there was a
- * change, and storage took it.
+ * Reads, changes and stores the queue, in one step as far as this page goes (`lostChanges.ts`). Gives whether there was
+ * a change, and storage took it.
  */
 export function changeQueue(
   change: (items: readonly OfflineQueueItem[]) => OfflineQueueItem[] | null,

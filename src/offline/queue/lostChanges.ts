@@ -4,8 +4,8 @@ import { getOfflineScope } from '../device/scope'
 import { changeQueue, type OfflineQueueItem, onOwnChange, payloadKey, queueKey } from './items'
 
 /*
- * All windows share one stored queue, and may overwrite each other's changes when they write it at the same time. So each
- * page remembers its changes for a while, and repeats them if another window has stored the queue without them.
+ * All windows share one stored queue, and may overwrite each other's changes when they write it at the same time. So
+ * each page remembers its changes for a while, and repeats them if another window has stored the queue without them.
  */
 
 interface Change {

@@ -219,8 +219,8 @@ class Delivery {
   }
 
   /**
-   * Removes the folder from the request if it may have been deleted, so that the text is saved anyway. For a new note, also
-   * removes a folder and then a workspace in which the user can no longer write.
+   * Removes the folder from the request if it may have been deleted, so that the text is saved anyway. For a new note,
+   * also removes a folder and then a workspace in which the user can no longer write.
    */
   private leaveLostPlace({ type, body }: OfflineQueueItem, refusal: { status: number; code: unknown }): boolean {
     const isNew = type === 'createNote'
@@ -412,8 +412,8 @@ function tellOfLostFolder({ title }: Note): void {
 }
 
 /**
- * A note that was edited after its creation is created blank, and its text follows as an update. All pages then share the
- * same first version, on which their texts can be merged.
+ * A note that was edited after its creation is created blank, and its text follows as an update. All pages then share
+ * the same first version, on which their texts can be merged.
  */
 function bodyToSend(item: OfflineQueueItem): Record<string, unknown> | null {
   if (item.type !== 'createNote' || isLocalNoteId(item.noteId)) return item.body

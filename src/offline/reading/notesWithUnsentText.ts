@@ -29,8 +29,8 @@ import { asComplete, getNote } from '../store/notes'
 import { traceStep } from '../trace'
 
 /*
- * Shows notes with the unsent text of all windows of this device merged in. Each window sends only its own text: text typed
- * on top of another window's is based on it, and doesn't include it.
+ * Shows notes with the unsent text of all windows of this device merged in. Each window sends only its own text: text
+ * typed on top of another window's is based on it, and doesn't include it.
  */
 
 type Named = Pick<Note, 'id' | 'version' | 'title'>
@@ -60,8 +60,8 @@ export function findTextToResume(waiting: readonly OfflineQueueItem[]): OfflineQ
 }
 
 /**
- * Returns the local copy of a note, merged with all unsent text except the one that this page continues. If closed windows
- * have left drafts, try the server first: its text shows whether they still apply.
+ * Returns the local copy of a note, merged with all unsent text except the one that this page continues. If closed
+ * windows have left drafts, try the server first: its text shows whether they still apply.
  */
 export async function localNoteWithUnsentText(read: Note): Promise<Note> {
   const copy = await withDocument(read)
@@ -71,8 +71,8 @@ export async function localNoteWithUnsentText(read: Note): Promise<Note> {
   const joined = await joinWaiting(copy, waiting)
   if (joined) return joined
   /**
-   * Whether this page is about to take over the text of a closed page. The copy may contain some of it too: then only the
-   * queue knows the server's text.
+   * Whether this page is about to take over the text of a closed page. The copy may contain some of it too: then only
+   * the queue knows the server's text.
    */
   function isOwn({ page, body }: OfflineQueueItem): boolean {
     return (
@@ -87,7 +87,10 @@ export async function localNoteWithUnsentText(read: Note): Promise<Note> {
   return title === copy.title ? copy : { ...copy, title }
 }
 
-/** Merges unsent text of the shared document, which is opened right after the note, so that the text doesn't change then. */
+/**
+ * Merges unsent text of the shared document, which is opened right after the note, so that the text doesn't change
+ * then.
+ */
 async function withDocument(copy: Note): Promise<Note> {
   if (copy.contentFormat !== 'markdown' || !hasUnsentSharedText(copy.id)) return copy
   // A queued text is sent first and must not include the document's text, or that would be sent twice.
@@ -224,8 +227,8 @@ export function hasUnsentTextOfOthers({ id, version, content }: Note): boolean {
 }
 
 /**
- * Call when the note is shown as it was read here: later edits are based on the text of other windows. Don't call it when
- * the note is only read for a menu or an export, since the editor's text may lack that text.
+ * Call when the note is shown as it was read here: later edits are based on the text of other windows. Don't call it
+ * when the note is only read for a menu or an export, since the editor's text may lack that text.
  */
 export function setMergeBaseToShown(note: Note): void {
   const joined = joinedNotes.get(note.id)

@@ -73,8 +73,8 @@ export async function readWithOfflineFallback<T>(
 }
 
 /**
- * Returns the local copy if the server doesn't respond in time, or null if it has responded or failed, or if there is no
- * copy. A caller that can't use a late response waits for it, unless the server is considered offline.
+ * Returns the local copy if the server doesn't respond in time, or null if it has responded or failed, or if there is
+ * no copy. A caller that can't use a late response waits for it, unless the server is considered offline.
  */
 async function readInSilence<T>(coming: Promise<T>, local: () => Promise<T>, isFollowed: boolean): Promise<T | null> {
   let isLate = await (isFollowed ? isServerSilent(coming) : isAskedInVain(coming))

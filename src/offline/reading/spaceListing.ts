@@ -11,7 +11,8 @@ import { openListings, readListing, writeListing } from '../store/listings'
 import { mergeListItems } from '../store/notes'
 
 /*
- * The listing of a workspace that lists, tree and sync engine share. It is loaded completely once, then only its changes.
+ * The listing of a workspace that lists, tree and sync engine share. It is loaded completely once, then only its
+ * changes.
  */
 
 interface Known {
@@ -97,7 +98,9 @@ async function bring(
   return listing
 }
 
-/** Waits for an earlier load. A complete listing may take minutes on a slow connection, and two at once twice as long. */
+/**
+ * Waits for an earlier load. A complete listing may take minutes on a slow connection, and two at once twice as long.
+ */
 async function giveWay(before: Promise<unknown>, space: string): Promise<void> {
   const ended = before.then(
     () => true,
@@ -153,8 +156,8 @@ function storeSoon(workspaceId: string): void {
 }
 
 /**
- * Updates the local copies of notes and folders to match the listing, in one transaction with its marker. Notes with unsent
- * changes are kept unchanged; all other data of deleted notes is removed.
+ * Updates the local copies of notes and folders to match the listing, in one transaction with its marker. Notes with
+ * unsent changes are kept unchanged; all other data of deleted notes is removed.
  */
 export async function storeListing(workspaceId: string, listing: SpaceListing): Promise<void> {
   const stored = getStoredListing(workspaceId)
@@ -199,7 +202,9 @@ export async function forgetOnDevice(noteIds: readonly string[]): Promise<void> 
   }
 }
 
-/** Returns notes removed or trashed since the last listing. Older ones only if the device has stored them again since. */
+/**
+ * Returns notes removed or trashed since the last listing. Older ones only if the device has stored them again since.
+ */
 async function findGoneSince(
   before: readonly ListedPart[],
   now: readonly ListedPart[],

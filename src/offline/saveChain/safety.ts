@@ -132,7 +132,8 @@ class Save {
   }
 
   private async send(): Promise<Note> {
-    // The server may receive the request even if the response is lost. The editor continues on the version that it knows.
+    // The server may receive the request even if the response is lost. The editor continues on the version that it
+    // knows.
     if (navigator.onLine !== false) {
       const asked = Number(this.asked.version)
       if (this.version !== asked) rememberSentText(this.noteId, this.version, this.payload)
@@ -240,7 +241,8 @@ class Save {
   private async continueOn(server: Note, refuse: () => Error): Promise<Note | null> {
     const ancestry = ancestryOf(this.noteId, this.version)
     const isTitleAlone = this.payload.content === undefined
-    // The pane would treat the new version as its own text, and overwrite others' changes. Shared notes aren't saved this way.
+    // The pane would treat the new version as its own text, and overwrite others' changes. Shared notes aren't saved
+    // this way.
     if (isTitleAlone && !isSharedHere(this.noteId) && !descendsFrom(ancestry, 'content', server.content)) {
       // The queue sends it at once: until then, the pane shows no changes of others.
       setTimeout(sendQueue)

@@ -21,8 +21,8 @@ export function settleSave(confirmed: Note, sent: NotePayload, sentAt: number): 
 }
 
 /**
- * Like `settleSave`, for a save that didn't use `api.updateNote`. Without `sentAt`, everything that this page has stored of
- * the note counts as older.
+ * Like `settleSave`, for a save that didn't use `api.updateNote`. Without `sentAt`, everything that this page has
+ * stored of the note counts as older.
  */
 export function confirmNoteSave(note: Note, sentAt = Date.now()): void {
   settleSave(note, note, sentAt)

@@ -29,8 +29,8 @@ let running: Promise<void> | null = null
 let isAskedAgain = false
 
 /**
- * Sends text that earlier sessions left in the local documents of shared notes, without opening the notes. A call during a
- * run also waits for another run, since more may have been left since the first one began.
+ * Sends text that earlier sessions left in the local documents of shared notes, without opening the notes. A call
+ * during a run also waits for another run, since more may have been left since the first one began.
  */
 export function deliverSharedNotes(): Promise<void> {
   isAskedAgain = running !== null
@@ -98,8 +98,9 @@ function waitForLine(): Promise<boolean> {
 }
 
 /**
- * For text that the shared document doesn't accept, neither by WebSocket nor by request: saves the complete text like any
- * other note, based on its original version, so that it can't overwrite a newer one. Returns `false` if it must be retried.
+ * For text that the shared document doesn't accept, neither by WebSocket nor by request: saves the complete text like
+ * any other note, based on its original version, so that it can't overwrite a newer one. Returns `false` if it must be
+ * retried.
  */
 export async function fallBackToFullSave(
   provider: YjsNoteProvider,

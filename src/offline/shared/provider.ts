@@ -49,8 +49,8 @@ const resyncDelay = 1000
 const maxExchanges = 3
 
 /**
- * Syncs the document of one note with the server and with its local copy, and tracks which changes the server has stored.
- * After an interruption, all changes made in the meantime are sent as one update.
+ * Syncs the document of one note with the server and with its local copy, and tracks which changes the server has
+ * stored. After an interruption, all changes made in the meantime are sent as one update.
  */
 export class YjsNoteProvider {
   readonly awareness: Awareness
@@ -193,10 +193,10 @@ export class YjsNoteProvider {
   }
 
   /**
-   * Syncs the document by HTTP request, for networks that block WebSockets. Saving the complete text instead would duplicate
-   * text that another window also has. Returns the resulting note, or null if the server refuses the changes, which must
-   * then be saved in another way. Rejects if there is no response: the server may have the changes, so they stay in the
-   * document.
+   * Syncs the document by HTTP request, for networks that block WebSockets. Saving the complete text instead would
+   * duplicate text that another window also has. Returns the resulting note, or null if the server refuses the changes,
+   * which must then be saved in another way. Rejects if there is no response: the server may have the changes, so they
+   * stay in the document.
    */
   async exchange(): Promise<Note | null> {
     try {

@@ -4,8 +4,8 @@ import { getOfflineScope } from '../device/scope'
 import { readJson, removeKey, storeText } from '../device/storageQuota'
 
 /*
- * Tracks which collaboratively edited notes may have unsent text in their local documents. Kept separate from the sync code,
- * which is only loaded on demand.
+ * Tracks which collaboratively edited notes may have unsent text in their local documents. Kept separate from the sync
+ * code, which is only loaded on demand.
  */
 
 export const sharedMarkPrefix = 'sorna-shared-text:v1:'

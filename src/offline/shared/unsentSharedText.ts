@@ -7,7 +7,8 @@ import { traceStep } from '../trace'
 import { buildYjsDatabaseName, LocalCopy } from './localCopy'
 
 /**
- * Returns a note with the unsent text of its local document, which a closed window had not yet written to the note itself.
+ * Returns a note with the unsent text of its local document, which a closed window had not yet written to the note
+ * itself.
  */
 export async function withUnsentSharedText(note: Note): Promise<Note> {
   const userId = getCurrentUserId()

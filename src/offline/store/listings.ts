@@ -2,8 +2,8 @@ import type { ListedFolder, ListedNote, ListedPart, SpaceListing } from '@/api/l
 import { type LocalDb, runWithFallback } from './db'
 
 /*
- * Stores the listings of workspaces (`api/spaceListing.ts`) for the next start, in groups of notes, so that a change rewrites
- * only a few entries instead of thousands.
+ * Stores the listings of workspaces (`api/spaceListing.ts`) for the next start, in groups of notes, so that a change
+ * rewrites only a few entries instead of thousands.
  */
 
 interface Head extends Pick<SpaceListing, 'mark' | 'rights'> {

@@ -114,8 +114,8 @@ export function putSortOrders(places: readonly Pick<LocalNote, 'id' | 'sortOrder
 }
 
 /**
- * Merges list entries in the caller's transaction. `there`: ids of the stored notes, if known; reading thousands of notes
- * one by one would take as long as storing them.
+ * Merges list entries in the caller's transaction. `there`: ids of the stored notes, if known; reading thousands of
+ * notes one by one would take as long as storing them.
  */
 export async function mergeListItems(
   store: Pick<IDBPObjectStore<LocalSchema, readonly 'notes'[], 'notes', 'readwrite'>, 'get' | 'put'>,

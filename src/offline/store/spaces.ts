@@ -4,9 +4,9 @@ import { forEachRecord, getCurrentUserId, type LocalDb } from './db'
 import { isNoteDetailCached } from './notes'
 
 /*
- * Stores downloaded workspaces. All functions take the database that the download began with, since another user may have
- * signed in meanwhile. Errors are passed on to the caller. `keeps` is called right before writing: notes with unsent changes
- * are left unchanged.
+ * Stores downloaded workspaces. All functions take the database that the download began with, since another user may
+ * have signed in meanwhile. Errors are passed on to the caller. `keeps` is called right before writing: notes with
+ * unsent changes are left unchanged.
  */
 
 export type KeptNotes = () => ReadonlySet<string>

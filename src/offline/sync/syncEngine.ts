@@ -36,8 +36,8 @@ import { deleteNotes, getAllNotes, putCompleteNoteUnlessOlder, putNoteListItems 
 import { setOfflineSyncUser, startOfflineWorkspaceSync } from '../workspaceSync'
 
 /*
- * Syncs this device with the server: sends queued changes, turns conflicts into copies, and pulls the lists. The engine has
- * no timer; it runs when it is called.
+ * Syncs this device with the server: sends queued changes, turns conflicts into copies, and pulls the lists. The engine
+ * has no timer; it runs when it is called.
  */
 
 export type SyncEngineState = 'idle' | 'bootstrapping' | 'ready' | 'error'
@@ -141,7 +141,9 @@ const isCompleteNoteDetail = (value: unknown): value is Note => isCompleteNoteRe
 
 // ---- one run ----
 
-/** Sets the user's workspaces. `before`: the previous ones. Local data of workspaces that the user has left is deleted. */
+/**
+ * Sets the user's workspaces. `before`: the previous ones. Local data of workspaces that the user has left is deleted.
+ */
 export function setMemberships(workspaceIds: readonly string[], before: readonly string[] = []): void {
   const hasLeft = (memberships ?? before).some((id) => !workspaceIds.includes(id))
   memberships = workspaceIds
@@ -209,8 +211,8 @@ async function resolveConflicts(): Promise<void> {
 }
 
 /**
- * Runs one pull at a time: on a slow connection, several at once would all load the same lists. Calls made before the next
- * pull has started share it.
+ * Runs one pull at a time: on a slow connection, several at once would all load the same lists. Calls made before the
+ * next pull has started share it.
  */
 function pullInTurn(): Promise<void> {
   async function take(): Promise<void> {
@@ -246,8 +248,8 @@ interface Listed {
 }
 
 /**
- * Pulls the lists of the current workspace. Uses only lists from the server: with a local one, notes that it lacks would be
- * deleted.
+ * Pulls the lists of the current workspace. Uses only lists from the server: with a local one, notes that it lacks
+ * would be deleted.
  */
 async function pullServerLists(): Promise<void> {
   const userId = getCurrentUserId()
@@ -322,7 +324,9 @@ function isLeft({ workspaceId }: Listed): boolean {
   )
 }
 
-/** Returns the ids of notes that are no longer shared with the user. Notes shared by others aren't in the user's lists. */
+/**
+ * Returns the ids of notes that are no longer shared with the user. Notes shared by others aren't in the user's lists.
+ */
 async function findUnshared(notes: readonly LocalNote[]): Promise<string[]> {
   if (notes.length === 0) return []
   const shared = await listSharedIds()
@@ -391,8 +395,8 @@ export async function syncNow({ isWished = false } = {}): Promise<SyncNowResult>
 export const sendQueue = () => replayOfflineQueue(replayTransport)
 
 /**
- * For whoever lets the server read many notes: brings everything typed there first. Gives the notes whose text still waits
- * on this device.
+ * For whoever lets the server read many notes: brings everything typed there first. Gives the notes whose text still
+ * waits on this device.
  */
 export async function sendWaitingNotes(): Promise<ReadonlySet<string>> {
   await openNotes.settleAll()
@@ -426,8 +430,8 @@ export async function sendOrphanedTexts(): Promise<void> {
 }
 
 /**
- * Signs out and deletes the user's local data, except unsent text and the notes that it belongs to. If the page is closed
- * before that is complete, the next start continues.
+ * Signs out and deletes the user's local data, except unsent text and the notes that it belongs to. If the page is
+ * closed before that is complete, the next start continues.
  */
 export async function leaveDevice(signOut: () => Promise<unknown>): Promise<void> {
   const userId = getCurrentUserId()

@@ -26,8 +26,8 @@ let fittingLimit = ''
 export const filesAtRest = async () => current?.done
 
 /**
- * Downloads all queued files, including those queued in the meantime. That may take hours, during which notes continue to be
- * synced.
+ * Downloads all queued files, including those queued in the meantime. That may take hours, during which notes continue
+ * to be synced.
  */
 export function downloadFiles(db: LocalDb, signal: AbortSignal): void {
   if (current && !current.signal.aborted) return
