@@ -50,7 +50,7 @@ export interface EditorSession {
   getNote(): Note
   /** The user opened the note by a share link, and can't upload files. */
   isGuest(): boolean
-  /** Saves the whole note at once, and shows the user whether it was saved. */
+  /** Saves the whole note at once, and tells the user when it is saved. */
   saveNow(): void
   /** Opens another note, if the host component supports it. */
   openNote(noteId: string): void
