@@ -66,7 +66,7 @@ it('content copied from a web page is unchanged', () => {
   const edge = Array(3).fill({ type: 'paragraph', content: [{ type: 'text', text: 'edge' }] })
   for (const seed of seeds) {
     const { content = [] } = randomRichText(seed)
-    // Expected differences: lines become paragraphs, typed Markdown is converted, and `>` in a title is escaped.
+    // Avoids text that a paste changes on purpose: line breaks, Markdown marks, and `-->`, which is unsafe in a title.
     const written = JSON.stringify({ type: 'doc', content: [...edge, ...content, ...edge] })
       .replaceAll('{"type":"hardBreak"}', '{"type":"text","text":" "}')
       .replace(/~~x~~|==c==|-->/g, '~')
