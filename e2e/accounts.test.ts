@@ -14,7 +14,7 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
-it('switches accounts in the desktop shell right after typing, and loses nothing', async () => {
+it('loses no text when switching accounts in the desktop shell right after typing', async () => {
   const { page, shell } = await openDesktopShell(world)
   const accounts = page.getByRole('button', { name: 'Signed-in accounts' })
   const saved = (name: string) => page.getByRole('button', { name: `@${name}` })
@@ -38,14 +38,14 @@ it('switches accounts in the desktop shell right after typing, and loses nothing
   const notes = await world.request<{ contentText: string }[]>('/notes')
   expect(notes.map(({ contentText }) => contentText)).toContain('The last words of the administrator')
 
-  // Its session has ended, and the password remembered last is the administrator's: it signs in again by itself.
+  // The session has expired, but the administrator's password is stored: the shell signs in automatically.
   const administrator = () => shell.accounts.find(({ username }) => username === admin.username)!
   administrator().token = 'ended'
   await accounts.click()
   await saved('admin').click()
   await page.getByText('The last words of the administrator').first().waitFor()
 
-  // Nobody has remembered this one's.
+  // This account's password isn't stored.
   shell.accounts.find(({ username }) => username === 'vera')!.token = 'ended'
   await page.keyboard.press('Escape')
   await accounts.click()
@@ -59,7 +59,7 @@ it('switches accounts in the desktop shell right after typing, and loses nothing
   expect(shell.accounts.map(({ requiresReauth }) => requiresReauth)).toEqual([false, false])
 })
 
-it('asks for the second factor when a saved account signs in again by itself', async () => {
+it('asks for the second factor when a saved account signs in automatically', async () => {
   const linus = { username: 'linus', password: 'first-password' }
   const { token, user } = await world.request<SignedIn>('/auth/register', { method: 'POST', body: linus })
   const ask = async (path: string, body: object) => {
@@ -78,7 +78,7 @@ it('asks for the second factor when a saved account signs in again by itself', a
   await page.getByRole('button', { name: 'Signed-in accounts' }).click()
   await page.getByRole('button', { name: '@linus' }).click()
   await page.getByText('Signing in as linus').waitFor()
-  // The page starts over below it.
+  // The page reloads behind the dialog.
   await page.locator('input[autocomplete="current-password"]').waitFor()
   await page.locator('#two-factor-login-code').fill(codeAt(secret, currentStep() + 1))
   await page.keyboard.press('Enter')

@@ -23,7 +23,7 @@ async function confirm(page: Page, typed = admin.password): Promise<void> {
   await page.keyboard.press('Enter')
 }
 
-/** Somebody else's requests, with what they wrote. */
+/** Sends requests as another user. */
 async function register(username: string) {
   const body = { username, password }
   const { token, user } = await world.request<{ token: string; user: User }>('/auth/register', { method: 'POST', body })
@@ -47,7 +47,7 @@ async function register(username: string) {
   return { id: user.id, write, upload, read }
 }
 
-it('creates an account, shuts it out, lets it in again and hands its notes to somebody else', async () => {
+it('creates, disables and enables an account, and transfers its notes to another user', async () => {
   const page = await world.open()
   await openUsers(page)
   for (const name of ['lena', 'ivo']) {
@@ -96,7 +96,7 @@ it('creates an account, shuts it out, lets it in again and hands its notes to so
   await ivo.getByText('Where the keys are').first().waitFor()
 })
 
-it('hands over all or nothing when the server dies in the middle', async () => {
+it('transfers all notes or none if the server crashes during the transfer', async () => {
   const heir = await register('heir')
   const { token } = await world.request<{ token: string }>('/auth/login', { method: 'POST', body: admin })
   for (const wait of [6, 400]) {

@@ -28,13 +28,13 @@ async function ask(page: Page, question: string): Promise<void> {
   await page.keyboard.press('Enter')
 }
 
-/** Long enough ago to be read for the index at once. */
+/** Old enough to be indexed immediately. */
 const write = (title: string, content: string) => {
   const note = { title, content, contentText: content, contentFormat: 'markdown', updatedAt: '2024-05-06 10:00:00' }
   return world.request('/export/import', { method: 'POST', body: { notes: [note] } })
 }
 
-it('notes answer by their words, and by their meaning once there is a model', async () => {
+it('finds notes by keywords, and by meaning once a model is configured', async () => {
   await write('Lisbon', 'The flight for our vacation leaves on 4 July.')
   await write('Cellar', 'The spare keys hang behind the boiler.')
   const page = await world.open()
@@ -79,7 +79,7 @@ it('notes answer by their words, and by their meaning once there is a model', as
   expect(await page.content()).not.toContain(provider.key)
 })
 
-it('of a long talk, nothing is lost when the server or the model fails', async () => {
+it('keeps a long chat when the server or the model fails', async () => {
   const { conversation } = await world.request<{ conversation: AiConversation }>('/ai/conversations', {
     method: 'POST',
     body: { title: 'Long talk' },
@@ -127,7 +127,7 @@ it('of a long talk, nothing is lost when the server or the model fails', async (
   await page.getByText('Stopped', { exact: true }).waitFor(patient)
   await expect.poll(() => provider.requests.at(-1)?.wasLeft, patient).toBe(true)
 
-  // What the server refuses stays in its field, once the page has asked again for a while.
+  // A rejected message stays in the field after the retries.
   await isAway.waitFor({ ...patient, state: 'hidden' })
   const isChat = /\/api\/ai\/(chat-history|conversations\/)/
   await page.route(isChat, (route) => (route.request().method() === 'GET' ? route.continue() : route.abort()))
@@ -164,7 +164,7 @@ it('of a long talk, nothing is lost when the server or the model fails', async (
   expect(await stored()).toHaveLength(count)
 })
 
-it('words selected in a note are those that the chat is asked about', async () => {
+it('uses the text selected in a note as context for the chat', async () => {
   const { page } = await openNewNote(world, 'Selected here', 'tiptap-json')
   for (const [text, format] of [
     ['Words of one', 'tiptap-json'],
@@ -185,7 +185,7 @@ it('words selected in a note are those that the chat is asked about', async () =
   }
 })
 
-it('selected code comes back in its place, and titles arrive while somebody types', async () => {
+it('replaces selected code in place, and suggests titles during typing', async () => {
   const { page, note } = await openNewNote(world, 'Plain', 'markdown')
   const text = page.locator('.cm-content')
   await text.fill('Intro\n\nif (a) {\n    b( )\n}')
@@ -211,7 +211,7 @@ it('selected code comes back in its place, and titles arrive while somebody type
   expect((await saved()).title).toBe('A better name')
 })
 
-it('rich text comes back with one word changed, and all else as it was', async () => {
+it('changes one word of rich text and keeps everything else', async () => {
   const color = { type: 'textStyle', attrs: { color: '#ef4444' } }
   const cell = (type: string, text: string, attrs = {}) => {
     return { type, attrs, content: [{ type: 'paragraph', content: [{ type: 'text', text }] }] }

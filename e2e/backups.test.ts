@@ -20,7 +20,7 @@ async function openBackups(page: Page) {
   return dialog
 }
 
-test('two administrators with old dialogs take nothing back from each other', async () => {
+test('keeps the changes of two administrators with outdated dialogs', async () => {
   const confirm = async (page: Page) => {
     await page.getByPlaceholder('Enter your login password').fill(admin.password)
     await page.keyboard.press('Enter')
@@ -64,14 +64,14 @@ test('two administrators with old dialogs take nothing back from each other', as
   })
 }, 120_000)
 
-test('yesterday is restored on all open pages, and unsent words are kept beside it', async () => {
+test('shows a restored backup on all open pages, and keeps unsent text', async () => {
   const { page, note } = await openNewNote(world, 'Diary', 'markdown')
   await editor(page).click()
   await page.keyboard.type('Yesterday')
   const text = () => world.request<{ content: string }>(`/notes/${note.id}`).then(({ content }) => content)
   await expect.poll(text, wait).toContain('Yesterday')
 
-  // Made, and later restored, where an administrator does it.
+  // Created and restored in the administration dialog.
   const settings = await world.open()
   const dialog = await openBackups(settings)
   await dialog.getByRole('button', { name: 'Full backup now' }).click()
@@ -103,7 +103,7 @@ test('yesterday is restored on all open pages, and unsent words are kept beside 
   await settings.getByText(/^Restore complete/).waitFor(wait)
 
   await expect.poll(() => text().catch(() => ''), wait).toBe('Yesterday')
-  // The line is tried again at ever longer distances.
+  // Reconnects are attempted at increasing intervals.
   await expect.poll(() => editor(page).innerText(), { timeout: 45_000 }).toBe('Yesterday')
   await away.context().setOffline(false)
   const titles = () =>

@@ -16,13 +16,13 @@ const writes = /\/api\/(notes|blocks)\//
 
 const lineIsBack = (page: Page) => page.evaluate(() => window.dispatchEvent(new Event('online')))
 
-describe.each(['markdown', 'tiptap-json'])('on a bad line, text in %s', (format) => {
-  it('arrives whole and in order, and nobody conflicts with themselves', async () => {
+describe.each(['markdown', 'tiptap-json'])('on a bad connection, text in %s', (format) => {
+  it('arrives complete and in order, without conflicts with own changes', async () => {
     const { page, note } = await openNewNote(world, `Bad line ${format}`, format, { withoutSocket: true })
     const late = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
     const faults: ((route: Route) => Promise<unknown>)[] = [
       (route) => route.continue(),
-      // The server has the text, and nobody hears of it.
+      // The server has stored the text, but the response is lost.
       (route) => route.fetch().then(() => route.abort()),
       (route) => late(900).then(() => route.continue()),
       (route) => route.abort(),
@@ -44,7 +44,7 @@ describe.each(['markdown', 'tiptap-json'])('on a bad line, text in %s', (format)
     expect((await notes()).filter(({ title }) => title.startsWith(note.title))).toHaveLength(1)
   })
 
-  it('is not confirmed by the sign-in page of a hotel', async () => {
+  it('is not confirmed by the response of a captive portal', async () => {
     const { page, note } = await openNewNote(world, `Hotel ${format}`, format, { withoutSocket: true })
     const welcome = { status: 200, contentType: 'text/html', body: '<h1>Welcome</h1>' }
     await page.route(writes, (route) => route.fulfill(welcome))
@@ -59,7 +59,7 @@ describe.each(['markdown', 'tiptap-json'])('on a bad line, text in %s', (format)
   })
 })
 
-it('new notes written without the server are listed by their titles, and arrive later', async () => {
+it('lists notes created offline by their titles, and sends them later', async () => {
   const { page } = await openNewNote(world, 'Before the storm', 'markdown')
   await fetchAhead(page)
   await world.stopServer()
@@ -81,7 +81,7 @@ it('new notes written without the server are listed by their titles, and arrive 
   await expect.poll(texts, { timeout: 20_000 }).toContain('Second in the dark, with words')
 })
 
-it('a document is in the tree once, though the server’s answer got lost', async () => {
+it('shows a new document once in the tree after a lost response', async () => {
   const page = await world.open()
   await page.route('**/knowledge-tree/nodes?*', (route) => route.fetch().then(() => route.abort()))
   await page.getByRole('button', { name: 'Create at the top level' }).click()
@@ -92,7 +92,7 @@ it('a document is in the tree once, though the server’s answer got lost', asyn
   await editor(page).click()
   await page.keyboard.type('and written in')
   const made = async () => (await notes()).filter(({ title }) => title === 'Made once').map(({ id }) => id)
-  // The queue doesn't wait for its next look at the line, half a minute later.
+  // The queue doesn't wait for the next connection check, half a minute later.
   await expect.poll(async () => JSON.stringify(await notes()), { timeout: 15_000 }).toContain('and written in')
   expect(await made()).toHaveLength(1)
 })

@@ -3,8 +3,8 @@ import { type AddressInfo, connect, type Socket } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 /**
- * What becomes of the next requests to an address. `lose`: the server has done its work, and nobody hears of it. `hold`: the
- * answer comes late, in seconds. `cut`: the line breaks while something is sent.
+ * A fault for the next requests to an address. `lose`: the server processes the request, but the response is lost.
+ * `hold`: the response is delayed by seconds. `cut`: the connection breaks during the request.
  */
 export interface Fault {
   kind: 'lose' | 'hold' | 'cut'
@@ -13,7 +13,7 @@ export interface Fault {
   seconds?: number
 }
 
-/** Stands between browser and server. Each fault is met as often as it says; all else goes through. */
+/** A proxy between browser and server. Applies each fault `times` times, and forwards all other requests. */
 export async function openBadProxy(serverUrl: string) {
   const target = Number(new URL(serverUrl).port)
   const faults: Fault[] = []
@@ -41,7 +41,7 @@ export async function openBadProxy(serverUrl: string) {
       told.pipe(answer)
     })
     passed.on('error', () => asked.socket.destroy())
-    // What the server is doing goes on, whoever has hung up.
+    // The server continues to process a request after the client has disconnected.
     asked.on('error', () => {})
     asked.pipe(passed)
   }

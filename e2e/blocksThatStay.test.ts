@@ -17,7 +17,7 @@ const blocks = [
   { type: 'video', attrs: { src: '/api/attachments/none.mp4', kind: 'file' } },
 ]
 
-it('a click on a formula, footnote, divider or video, and whatever comes next leaves it and the text below', async () => {
+it('keeps a clicked formula, footnote, divider or video, and the text below, on any following input', async () => {
   const [notebook] = await world.request<Notebook[]>('/notebooks')
   const content = JSON.stringify({
     type: 'doc',
@@ -37,7 +37,7 @@ it('a click on a formula, footnote, divider or video, and whatever comes next le
   await editor(page).click()
 
   await page.evaluate(() => navigator.clipboard.writeText('pasted'))
-  /** As emoji panels and dictation do it, without a key press; from the clipboard; and by a key that makes a line. */
+  /** Input without key events, as from emoji panels and dictation; from the clipboard; and with Enter. */
   const ways = [
     () => page.keyboard.insertText('said'),
     () => page.keyboard.press('Control+v'),
@@ -46,7 +46,7 @@ it('a click on a formula, footnote, divider or video, and whatever comes next le
   const found = await Promise.all(
     blocks.map((_, at) => page.locator(`.ProseMirror > :has(+ p:text-is("below ${at}"))`).elementHandle()),
   )
-  // Two clicks on one block would be a double one.
+  // Two clicks on the same block would count as a double click.
   for (const write of ways) {
     for (const block of found) {
       await block?.click()

@@ -6,7 +6,7 @@ import { toDateKey } from '@/lib/dateKeys'
 import { mainPages, openMainPage, watchRequests } from './mainPages'
 import { admin, createWorld, editor, type World } from './world'
 
-/* Rows and cards show their buttons when somebody is at them. Nobody may press one that can't be seen. */
+/* Rows and cards show their buttons on hover and focus. Invisible buttons must not be clickable. */
 
 let world: World
 let note: Note
@@ -39,7 +39,7 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
-/** Buttons in there that take presses and can't be seen, one of each name, marked by their place in the answer. */
+/** Finds clickable but invisible buttons, one per name, and marks each with its index in the result. */
 function findUnseen(place: Element): string[] {
   const unseen: string[] = []
   const buttons = 'button, a[href], [role=button]'
@@ -56,7 +56,7 @@ function findUnseen(place: Element): string[] {
   return unseen
 }
 
-/** With a mouse, they come when it points at them, and when the keyboard is on them. */
+/** With a mouse, buttons appear on hover and on keyboard focus. */
 async function expectSeenByMouse(page: Page, place: string): Promise<void> {
   const waiting = await page.locator('body').evaluate(findUnseen)
   const buttons = await Promise.all(waiting.map((_, index) => page.waitForSelector(`[data-unseen="${index}"]`)))
@@ -72,7 +72,7 @@ async function expectSeenByMouse(page: Page, place: string): Promise<void> {
   }
 }
 
-/** Phones enlarge the page around a field with smaller letters. */
+/** Phones zoom in on focused fields with a smaller font size. */
 function findSmallFields(): string[] {
   const fields = document.querySelectorAll('input, textarea, select, [contenteditable=true]')
   return [...fields]
@@ -112,7 +112,7 @@ test.each([
   await look('Open note')
 })
 
-/** With its comments beside it. */
+/** Opens the note with its comments panel. */
 async function openNote(page: Page, { id }: Note): Promise<void> {
   await page.goto(`${world.url}/`)
   await page.locator(`[role=option][data-note-id="${id}"]`).click()

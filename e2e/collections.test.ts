@@ -11,7 +11,7 @@ afterAll(() => world.close())
 
 const patient = { timeout: 30_000 }
 
-it('a favorites package, sent twice, leaves each favorite once; pictures that are gone are named', async () => {
+it('imports a favorites package sent twice only once, and lists missing images', async () => {
   const message = (id: string, more: object) => ({ id: `favorite_${id}`, createTime: 1751364000, ...more })
   const messages = [
     message('7_501_text_0', { renderType: 'text', content: 'Packing list\nSocks' }),

@@ -30,47 +30,50 @@ const commentsOf = async ({ id }: Note) =>
 const highlighted = (page: Page) =>
   page.evaluate(() => [...CSS.highlights.values()].flatMap((ranges) => [...ranges].map(String)))
 
-it.each(['tiptap-json', 'markdown'])('a remark points at its sentence until that is gone (%s)', async (format) => {
-  const title = `Plan in ${format}`
-  const note = await create(title, format)
-  const page = await world.open()
-  await open(page, title)
-  await lineOf(page, sentence).click()
-  await page.keyboard.press('Home')
-  await page.keyboard.press('Shift+End')
-  await page.getByRole('button', { name: 'Add annotation' }).click()
-  const composer = page.getByRole('textbox', { name: 'Enter an annotation…' })
-  await composer.fill('Confirmed by whom?')
-  await composer.press('Control+Enter')
-  await expect.poll(() => commentsOf(note), patient).toEqual(['Confirmed by whom?'])
+it.each(['tiptap-json', 'markdown'])(
+  'highlights the sentence of a comment until it is deleted (%s)',
+  async (format) => {
+    const title = `Plan in ${format}`
+    const note = await create(title, format)
+    const page = await world.open()
+    await open(page, title)
+    await lineOf(page, sentence).click()
+    await page.keyboard.press('Home')
+    await page.keyboard.press('Shift+End')
+    await page.getByRole('button', { name: 'Add annotation' }).click()
+    const composer = page.getByRole('textbox', { name: 'Enter an annotation…' })
+    await composer.fill('Confirmed by whom?')
+    await composer.press('Control+Enter')
+    await expect.poll(() => commentsOf(note), patient).toEqual(['Confirmed by whom?'])
 
-  await lineOf(page, 'Nothing waits').click()
-  await page.keyboard.press('Home')
-  await page.keyboard.insertText('Added above. ')
-  await page.keyboard.press('Enter')
-  await expect.poll(() => highlighted(page), patient).toEqual([sentence])
+    await lineOf(page, 'Nothing waits').click()
+    await page.keyboard.press('Home')
+    await page.keyboard.insertText('Added above. ')
+    await page.keyboard.press('Enter')
+    await expect.poll(() => highlighted(page), patient).toEqual([sentence])
 
-  await lineOf(page, sentence).click()
-  await page.keyboard.press('Home')
-  for (const _ of 'Only') await page.keyboard.press('ArrowRight')
-  await page.keyboard.type(' now and then')
-  const written = sentence.replace('Only', 'Only now and then')
-  await expect.poll(() => highlighted(page), patient).toEqual([written])
-  const other = await world.open()
-  await open(other, title)
-  await expect.poll(() => highlighted(other), patient).toEqual([written])
-  await other.context().close()
+    await lineOf(page, sentence).click()
+    await page.keyboard.press('Home')
+    for (const _ of 'Only') await page.keyboard.press('ArrowRight')
+    await page.keyboard.type(' now and then')
+    const written = sentence.replace('Only', 'Only now and then')
+    await expect.poll(() => highlighted(page), patient).toEqual([written])
+    const other = await world.open()
+    await open(other, title)
+    await expect.poll(() => highlighted(other), patient).toEqual([written])
+    await other.context().close()
 
-  const quote = page.getByRole('complementary').getByRole('button', { name: sentence })
-  await quote.click()
-  await expect.poll(() => page.evaluate(() => String(getSelection())), patient).toBe(written)
-  await page.keyboard.press('Delete')
-  await expect.poll(() => highlighted(page), patient).toEqual([])
-  await quote.click()
-  await page.getByText('this annotation cannot be located').waitFor()
-})
+    const quote = page.getByRole('complementary').getByRole('button', { name: sentence })
+    await quote.click()
+    await expect.poll(() => page.evaluate(() => String(getSelection())), patient).toBe(written)
+    await page.keyboard.press('Delete')
+    await expect.poll(() => highlighted(page), patient).toEqual([])
+    await quote.click()
+    await page.getByText('this annotation cannot be located').waitFor()
+  },
+)
 
-it('a few words keep their mark under another person’s caret, and a click on them opens the thread', async () => {
+it('keeps the highlight of a comment under another user’s caret, and opens the thread on click', async () => {
   const note = await create('Read by two', 'markdown')
   const page = await world.open()
   await open(page, note.title)
@@ -107,7 +110,7 @@ it('a few words keep their mark under another person’s caret, and a click on t
   await expect.poll(() => highlighted(page), patient).toEqual([words])
 })
 
-it('a comment written between two notes goes to the one it was written for', async () => {
+it('saves a comment to its own note when another note is opened', async () => {
   const [first, second] = [await create('First', 'markdown'), await create('Second', 'markdown')]
   const page = await world.open()
   await open(page, 'First')
@@ -130,7 +133,7 @@ it('a comment written between two notes goes to the one it was written for', asy
   expect(await commentsOf(second)).toEqual(['About the second'])
 })
 
-it('on a phone, a tap into an annotated passage sets the caret and offers the thread', async () => {
+it('sets the caret and offers the thread on a tap into commented text on a phone', async () => {
   const title = 'Plan on the phone'
   const note = await create(title, 'markdown')
   const wide = await world.open()
@@ -153,12 +156,12 @@ it('on a phone, a tap into an annotated passage sets the caret and offers the th
   await show.waitFor()
   await page.keyboard.type('Now! ')
   await expect.poll(() => editor(page).innerText(), patient).toContain('Now! ')
-  // Below the finger that has set the caret, it is still offered.
+  // It is still offered after the tap has set the caret.
   await show.tap()
   await page.getByText('By whom?').waitFor()
 })
 
-it('two people who both settle a thread leave it settled', async () => {
+it('keeps a thread resolved when two users resolve it', async () => {
   const note = await create('Settled', 'markdown')
   const path = `/shares/note/${note.id}/comments`
   await world.request(path, { method: 'POST', body: { content: 'By whom?' } })
@@ -175,7 +178,7 @@ it('two people who both settle a thread leave it settled', async () => {
   expect(await world.request<NoteComment[]>(path)).toMatchObject([{ isResolved: 1 }])
 })
 
-it('who may only comment chooses a passage on a phone, too', async () => {
+it('lets users who may only comment select text on a phone', async () => {
   const folder = await world.request<Notebook>('/notebooks', { method: 'POST', body: { name: 'Letters' } })
   const content = lines.join('\n\n')
   const letter = { notebookId: folder.id, title: 'A letter', content, contentText: content, contentFormat: 'markdown' }

@@ -24,7 +24,7 @@ async function writeNote(page: Page, words: string): Promise<void> {
   await page.keyboard.type(words)
 }
 
-it('goes back to the program’s own account, and keeps what could not be sent', async () => {
+it('returns to the program’s local account, and keeps unsent changes', async () => {
   const words = 'Written while the line was down'
   let ownAccount: SignedIn | null = null
   let info: DesktopAppInfo = { mode: 'lite' }
@@ -50,14 +50,14 @@ it('goes back to the program’s own account, and keeps what could not be sent',
   expect(await page.getByText(words).count()).toBe(0)
   expect(await page.getByRole('button', { name: 'Switch back to local offline mode' }).count()).toBe(0)
 
-  // The program's own account stays signed out until somebody wants it back.
+  // The program's local account stays signed out until the user selects it again.
   await page.unroute(saves)
   await page.getByRole('button', { name: 'Logout' }).click()
   await signIn(page)
   await expect.poll(storedNotes).toContain(words)
 })
 
-it('installs an update once the words typed last are on the server', async () => {
+it('installs an update after the latest text was saved on the server', async () => {
   const words = 'The last words before the update'
   let storedBefore = ''
   const { page, shell } = await openDesktopShell(world, {

@@ -37,7 +37,7 @@ async function openRecords(page?: Page): Promise<Page> {
   return opened
 }
 
-it('a look at the calendar loses neither words nor pictures, and they go out once', async () => {
+it('keeps text and images of a moment when the calendar is opened, and posts them once', async () => {
   const page = await openRecords()
   const buffer = await page.screenshot()
   const names = ['one', 'two', 'three'].map((name) => `${name}.png`)
@@ -59,7 +59,7 @@ it('a look at the calendar loses neither words nor pictures, and they go out onc
   ])
 })
 
-it('a moment posted without the server goes out by itself, with its picture, also after the browser was killed', async () => {
+it('sends a moment posted offline with its image, even after the browser was killed', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'sorna-profile-'))
   const before = await startBrowser(profile)
   await before.page.goto(world.url)
@@ -90,7 +90,7 @@ it('a moment posted without the server goes out by itself, with its picture, als
   await rm(profile, { recursive: true, force: true })
 })
 
-it('a window that closes takes only its own words with it, and the next one offers them', async () => {
+it('restores the draft of a closed window in the next one', async () => {
   const page = await openRecords()
   const idle = await openRecords(await world.openBeside(page))
   await composer(page).fill('Half of a thought')
@@ -114,7 +114,7 @@ it('a window that closes takes only its own words with it, and the next one offe
   expect(await composer(last).inputValue()).toBe('Half of a thought')
 })
 
-it('a moment changed on a desk and on a phone keeps both changes, also when one of them waited through a reload', async () => {
+it('merges changes to a moment from two devices, even if one was pending during a reload', async () => {
   const { id } = await world.request<DiaryPost>('/diary', { method: 'POST', body: { contentText: 'We saw a dog' } })
   const [desk, phone] = [await openRecords(), await openRecords()]
   const editing = (page: Page) => page.getByPlaceholder('Edit content...')
@@ -136,7 +136,7 @@ it('a moment changed on a desk and on a phone keeps both changes, also when one 
   for (const page of [desk, phone]) await page.context().close()
 })
 
-it('an entry lands on its day, through a failure and a reload, and the calendar finds it among hundreds', async () => {
+it('saves an entry to its day despite a failure and a reload, and finds it in the calendar among hundreds', async () => {
   for (let count = 0; count < 30; count += 1) {
     await world.request('/diary', { method: 'POST', body: { contentText: `Filler ${count}` } })
   }
@@ -166,7 +166,7 @@ it('an entry lands on its day, through a failure and a reload, and the calendar 
   await page.getByRole('article').getByText('Written a month later').waitFor()
 })
 
-it('a photo that the server refuses stays until somebody says otherwise', async () => {
+it('keeps a rejected photo until the user discards it', async () => {
   const page = await openRecords()
   await page.route('**/diary/attachments*', (route) => route.fulfill({ status: 413, json: { error: 'Too large' } }))
   const chooser = page.waitForEvent('filechooser')
@@ -184,7 +184,7 @@ it('a photo that the server refuses stays until somebody says otherwise', async 
   expect((await moments())[0]).toMatchObject({ contentText: 'With a photo', media: [{ type: 'image' }] })
 })
 
-it('two windows and the slash menu find one journal for today', async () => {
+it('opens the same journal for today from two windows and the slash menu', async () => {
   const page = await openRecords()
   const beside = await world.openBeside(page)
   await openRecords(beside)
@@ -193,7 +193,7 @@ it('two windows and the slash menu find one journal for today', async () => {
     await show(window, 'Journal')
     await create(window).waitFor()
   }
-  // Whoever comes second may see the other's journal already.
+  // The second window may already show the journal.
   const begin = (window: Page) =>
     window.getByRole('button', { name: /^(Create this day's journal|Open to edit)$/ }).click()
   await Promise.all([begin(page), begin(beside)])

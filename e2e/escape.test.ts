@@ -8,7 +8,7 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
-it('ends one thing at a time on a phone: a half-composed word, the emoji picker, a dialog, settings, the drawer', async () => {
+it('closes one layer at a time on a phone: IME composition, emoji picker, dialog, settings, drawer', async () => {
   await world.request('/workspaces', { method: 'POST', body: { name: 'Garden' } })
   const page = await world.open({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true })
   const dialog = (name: string) => page.getByRole('dialog', { name })
@@ -36,7 +36,7 @@ it('ends one thing at a time on a phone: a half-composed word, the emoji picker,
   }
 })
 
-it('leaves the full screen from within the text, after the menu that is open there', async () => {
+it('closes an open menu first, and then leaves full screen, from within the text', async () => {
   const { page } = await openNewNote(world, 'Wide', 'tiptap-json')
   await page.getByRole('button', { name: 'Full screen editor' }).click()
   const tree = page.getByRole('tree').first()

@@ -28,7 +28,7 @@ async function choose(page: Page, title: string, format: string): Promise<void> 
   await page.getByRole('menuitem', { name: format }).click()
 }
 
-it('a pasted picture goes along into the Word document', async () => {
+it('includes a pasted image in the Word document', async () => {
   const pixel = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
   await write('Orchard', { type: 'image', attrs: { src: `data:image/png;base64,${pixel}` } })
   const page = await world.open()
@@ -36,7 +36,7 @@ it('a pasted picture goes along into the Word document', async () => {
   expect(word.bytes.includes('word/media/image1.png')).toBe(true)
 })
 
-/** The note's picture as a drawing, in a window where nothing of the application is. */
+/** Opens the note's exported SVG in a window without the application's styles. */
 async function openDrawing(title: string): Promise<Page> {
   const page = await world.open()
   await choose(page, title, 'Export as PNG')
@@ -50,7 +50,7 @@ async function openDrawing(title: string): Promise<Page> {
   return alone
 }
 
-it('formulas keep their shape outside of the application, also beside a tall bracket', async () => {
+it('renders exported formulas correctly outside the application, including tall brackets', async () => {
   const latex = '\\left(\\frac{\\frac{a}{b}}{c}\\right)^n \\begin{pmatrix}1\\\\2\\\\3\\end{pmatrix}'
   await write('Interest', { type: 'mathBlock', attrs: { latex } })
   const alone = await openDrawing('Interest')
@@ -63,7 +63,7 @@ it('formulas keep their shape outside of the application, also beside a tall bra
   await alone.close()
 })
 
-it('turned pictures cover nothing, diagrams are drawn, and code wraps', async () => {
+it('exports rotated images without overlap, rendered diagrams and wrapped code', async () => {
   const wide = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="400" height="100"/>')}`
   const code = (language: string, text: string) => ({
     type: 'codeBlock',
@@ -91,7 +91,7 @@ it('turned pictures cover nothing, diagrams are drawn, and code wraps', async ()
   await alone.close()
 })
 
-it('a diagram saved from a dark page has its colours in other programs, and can be read on white', async () => {
+it('saves a diagram from dark mode with colours that are readable on white', async () => {
   const code = {
     type: 'codeBlock',
     attrs: { language: 'mermaid' },
@@ -109,7 +109,7 @@ it('a diagram saved from a dark page has its colours in other programs, and can 
   expect(Math.max(...(lines ?? [255]))).toBeLessThan(128)
 })
 
-it('a year of amounts and a long formula fit the page, and no amount is cut', async () => {
+it('fits a wide table and a long formula on the page without cutting off numbers', async () => {
   const cell = (text: string) => ({
     type: 'tableCell',
     content: [{ type: 'paragraph', content: [{ type: 'text', text }] }],
@@ -142,7 +142,7 @@ it('a year of amounts and a long formula fit the page, and no amount is cut', as
   await alone.close()
 })
 
-it('a note leaves with its last words: as Markdown, and without the server as PDF and picture', async () => {
+it('exports the latest text as Markdown, and offline as PDF and image', async () => {
   const { page } = await openNewNote(world, 'Harvest', 'tiptap-json')
   await editor(page).click()
   await page.keyboard.type('Ten apples <b and 3 * 4')

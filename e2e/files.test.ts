@@ -14,7 +14,7 @@ const pixel = Buffer.from(
   'base64',
 )
 
-it('a picture pasted into a note stands in the file manager, and leads back to its note', async () => {
+it('lists an image pasted into a note in the file manager, with a link to the note', async () => {
   const { page, note } = await openNewNote(world, 'Garden', 'tiptap-json')
   await editor(page).click()
   await page.evaluate(
@@ -44,7 +44,7 @@ it('a picture pasted into a note stands in the file manager, and leads back to i
   await expect.poll(() => editor(page).locator('img[src*=attachments]').count(), patient).toBe(1)
 })
 
-it('files are uploaded into a folder, chosen together, and deleted after a question', async () => {
+it('uploads files into a folder, selects several, and deletes them after confirmation', async () => {
   const page = await world.open()
   await page.getByRole('button', { name: 'Files', exact: true }).first().click()
   await page.getByRole('button', { name: 'Upload files' }).click()

@@ -45,8 +45,8 @@ describe('finding notes', () => {
   })
 })
 
-describe('a server that is away', () => {
-  it('is told on the sign-in page, which keeps what was typed', async () => {
+describe('an unreachable server', () => {
+  it('is reported on the sign-in page, which keeps the typed text', async () => {
     const page = await world.open({ signedIn: false })
     await page.locator('input[autocomplete="username"]').fill('admin')
     await page.locator('input[autocomplete="current-password"]').fill('journey-password')

@@ -48,7 +48,7 @@ it.each([
   await page.locator('[data-task-id]', { hasText: 'Water the plants' }).waitFor()
 })
 
-it('opens the notebook that somebody has joined, also on a phone, where its notes can be added to', async () => {
+it('opens a notebook after joining it, also on a phone, where its notes can be edited', async () => {
   const [notebook] = await world.request<Notebook[]>('/notebooks')
   const fields = { method: 'POST', body: { notebookId: notebook?.id, title: 'Seeds to buy' } }
   await world.request('/notes', fields)
@@ -68,7 +68,7 @@ it('opens the notebook that somebody has joined, also on a phone, where its note
   await expect.poll(async () => (await world.request<unknown[]>(`/notes?notebookId=${notebook?.id}`)).length).toBe(2)
 })
 
-it('makes the folder along with the first note of a new team', async () => {
+it('creates a folder together with the first note of a new team', async () => {
   const { id } = await world.request<Workspace>('/workspaces', { method: 'POST', body: { name: 'Crew' } })
   const page = await world.open()
   await page.evaluate((space) => {

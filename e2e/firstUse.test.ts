@@ -14,7 +14,7 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
-it('opens either kind of note and adds a task once the server is gone, though none was open since the page came', async () => {
+it('opens both kinds of notes and adds a task offline, even if none was opened before', async () => {
   const page = await world.open()
   const open = async (title: string) => {
     await page.locator('[role=option][data-note-id]', { hasText: title }).click()
@@ -42,7 +42,7 @@ it('opens either kind of note and adds a task once the server is gone, though no
   await world.startServer()
 })
 
-it('opens a note in which another window has written since the server went', async () => {
+it('opens a note that another window has edited offline', async () => {
   const page = await world.open()
   const open = (window: Page) => window.locator('[role=option][data-note-id]', { hasText: 'Rich' }).click()
   const text = (window: Page) => window.locator('[contenteditable="true"]', { hasText: 'rich words' })
@@ -60,7 +60,7 @@ it('opens a note in which another window has written since the server went', asy
   await world.startServer()
 })
 
-it('asks anew for an editor that failed to load', async () => {
+it('retries loading an editor after a failure', async () => {
   const page = await world.open({ signedIn: false })
   await page.addInitScript(() => {
     window.requestIdleCallback = () => 0
@@ -76,7 +76,7 @@ it('asks anew for an editor that failed to load', async () => {
   await page.locator('[contenteditable="true"]', { hasText: 'rich words' }).waitFor()
 })
 
-it('shows the words of an earlier visit at once, though the server goes before their note is opened', async () => {
+it('shows unsent text of an earlier visit at once when the server becomes unreachable', async () => {
   const page = await world.open()
   const open = (window: Page) => window.locator('[role=option][data-note-id]', { hasText: 'Marked' }).click()
   const text = (window: Page) => window.locator('.cm-content[contenteditable="true"]', { hasText: 'marked words' })
@@ -91,7 +91,7 @@ it('shows the words of an earlier visit at once, though the server goes before t
   const later = await page.context().newPage()
   await page.close()
   await world.startServer()
-  // The page comes, but none of what it asks for.
+  // The page loads, but all of its requests fail.
   await later.addInitScript(() => {
     window.fetch = () => Promise.reject(new TypeError('Failed to fetch'))
     window.WebSocket = class extends WebSocket {

@@ -9,7 +9,7 @@ import { openDesktopShell } from './shells'
 import { createWorld, editor, signIn, type World } from './world'
 
 const patient = { timeout: 15_000 }
-/** Documents are read by threads of their own, which start with the first one. */
+/** Documents are parsed in worker threads, which start with the first document. */
 const veryPatient = { timeout: 60_000 }
 
 let world: World
@@ -38,7 +38,7 @@ async function sync(page: Page, result: string): Promise<void> {
   await page.getByText(result).first().waitFor(veryPatient)
 }
 
-it('makes notes of a folder, follows its files, and keeps what was written into the notes', async () => {
+it('imports a folder as notes, syncs changed files, and keeps edits of the notes', async () => {
   await world.request<Notebook>('/notebooks', { method: 'POST', body: { name: 'Desk' } })
   await mkdir(join(folder, 'papers'))
   await put('Garden.md', '# Beds\n\nTomatoes face south.\n')
@@ -52,13 +52,13 @@ it('makes notes of a folder, follows its files, and keeps what was written into 
   await openFolders(page)
   await page.getByRole('button', { name: 'Add folder' }).click()
   await page.getByText(folder).waitFor(patient)
-  // The message goes, the settings stay.
+  // The message is dismissed, the settings are kept.
   await page.getByRole('button', { name: 'dismiss' }).click()
   await sync(page, 'Synced: 4 new, 0 updated')
   expect(await titles()).toEqual(['Contract', 'Garden', 'Letter', 'Old'])
   expect([await search('lemons'), await search('ljubljana')]).toEqual([['Contract'], ['Letter']])
 
-  // Somebody opens one of the notes from the report, and writes into it.
+  // Opens one of the notes from the report and edits it.
   await page.getByRole('button', { name: 'Show report and errors' }).click()
   await page
     .getByRole('listitem')
@@ -93,7 +93,7 @@ it('makes notes of a folder, follows its files, and keeps what was written into 
   expect([await search('mine'), await search('west')]).toEqual([['Garden (conflict copy)'], ['Garden']])
 })
 
-it('completes a run that the server did not survive, and makes no note twice', async () => {
+it('completes a sync after a server crash without duplicate notes', async () => {
   const before = await titles()
   const names = Array.from({ length: 60 }, (_, index) => `Entry ${index + 10}`)
   for (const name of names) await put(`${name}.md`, `About ${name}`)

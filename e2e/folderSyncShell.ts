@@ -11,7 +11,7 @@ import type {
 import { matchesAnyExcludePattern } from '@/settings/folderSync/excludePatterns'
 
 interface KnownFile extends FolderSyncIndexEntry {
-  /** What the server has. */
+  /** The version of the file on the server. */
   syncedAs?: string
 }
 
@@ -25,7 +25,7 @@ interface SyncedFolder {
 const pushedLine = '__SORNA_FOLDER_SYNC_PREFS__:'
 const sha256 = (content: string | Buffer) => createHash('sha256').update(content).digest('hex')
 
-/** What a desktop shell does with folders of its computer: it looks through them, and remembers what became of each file. */
+/** Simulates the folder sync of a desktop shell: scans folders and remembers the state of each file. */
 export function syncFolders(shell: { chosenFolder: string }): DesktopFolderSync {
   const folders = new Map<string, SyncedFolder>()
   const find = (folderId: string) => {

@@ -5,7 +5,7 @@ import type { NoteVersion } from '@/api/routes/sharing'
 import { createWorld, editor, openNewNote, untilOnDisk, type World } from './world'
 
 let world: World
-/** For a busy computer. */
+/** A long timeout for busy machines. */
 const patient = { timeout: 15_000 }
 
 beforeAll(async () => {
@@ -31,7 +31,7 @@ async function openHistory(page: Page) {
   return dialog
 }
 
-it.each(['tiptap-json', 'markdown'])('brings back what was deleted from a note in %s', async (format) => {
+it.each(['tiptap-json', 'markdown'])('restores text deleted from a note in %s', async (format) => {
   const { page, note } = await openNewNote(world, `Deleted from ${format}`, format)
   if (format === 'markdown') await page.getByTitle('Live collaboration').waitFor()
   await page.keyboard.insertText(half)
@@ -43,7 +43,7 @@ it.each(['tiptap-json', 'markdown'])('brings back what was deleted from a note i
 
   const dialog = await openHistory(page)
   await dialog.getByRole('button', { name: /v\d/ }).nth(1).waitFor()
-  // By keyboard: the newest, then the one before it.
+  // Selects the newest version by keyboard, then the previous one.
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
   await dialog.getByText(half).waitFor()
   await dialog.getByRole('button', { name: 'Restore this version' }).click()
@@ -53,7 +53,7 @@ it.each(['tiptap-json', 'markdown'])('brings back what was deleted from a note i
   expect((await stored(note)).contentText).toBe(half)
   expect((await history(note))[1]).toBe('Only this is left, and a last word')
 
-  // What was done to the other text can't be undone in this one.
+  // Edits of the previous text can't be undone in the restored one.
   await editor(page).click()
   for (const key of ['Control+z', 'Control+z', 'Control+z', 'Control+End']) await page.keyboard.press(key)
   await page.keyboard.insertText(' It goes on.')
@@ -62,7 +62,7 @@ it.each(['tiptap-json', 'markdown'])('brings back what was deleted from a note i
   await expect.poll(async () => (await stored(note)).contentText, patient).toBe(half)
 })
 
-it('brings a version back where the network lets everything through but the live line', async () => {
+it('restores a version if the network only blocks the WebSocket', async () => {
   const { page, note } = await openNewNote(world, 'Without a line', 'markdown')
   let hasLine = true
   const lines = new Set<WebSocketRoute>()
@@ -83,7 +83,7 @@ it('brings a version back where the network lets everything through but the live
   hasLine = false
   for (const line of lines) await line.close()
   await page.getByTitle('Live collaboration').waitFor({ state: 'detached' })
-  // The server hears of it before it takes the older text.
+  // Pending text is sent before the older version is restored.
   await page.keyboard.insertText(', but for this')
 
   const dialog = await openHistory(page)
@@ -99,7 +99,7 @@ it('brings a version back where the network lets everything through but the live
   await expect.poll(async () => (await stored(note)).contentText, patient).toBe(`${half} It goes on.`)
 })
 
-it('restores nothing while words wait for the server, and keeps them when it is back', async () => {
+it('does not restore a version while text is pending, and keeps that text after reconnecting', async () => {
   const { page, note } = await openNewNote(world, 'Without the server', 'tiptap-json')
   await page.keyboard.insertText(half)
   await expect.poll(async () => (await stored(note)).contentText, patient).toBe(half)

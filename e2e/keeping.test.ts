@@ -25,7 +25,7 @@ afterAll(() => world.close())
 const stored = async (note: Note) => (await world.request<Note>(`/notes/${note.id}`)).content
 const saves = /\/api\/notes\//
 
-/** Writes leave, and nothing comes back for as long as the page lives. */
+/** Writes are sent but never get a response while the page is open. */
 const holdWrites = (page: Page) =>
   page.route(saves, (route: Route) => (route.request().method() === 'GET' ? route.continue() : undefined))
 
@@ -41,7 +41,7 @@ describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
     await expect.poll(() => stored(note)).toContain('the last sentence')
   })
 
-  it('reaches the server after a crash though nobody opens the note', async () => {
+  it('reaches the server after a crash without opening the note', async () => {
     const { page, note } = await openNewNote(world, `Crash ${format}`, format, { withoutSocket: true })
     await holdWrites(page)
     await page.keyboard.type('words of a lost page')
@@ -57,7 +57,7 @@ describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
     await expect.poll(() => editor(next).innerText()).toContain('words of a lost page')
   })
 
-  it('that nothing holds is told of, keeps the page open, and is saved once the server is back', async () => {
+  it('that cannot be stored anywhere is reported, blocks closing the page, and is saved after reconnecting', async () => {
     const { page, note } = await openNewNote(world, `Full ${format}`, format, { withoutSocket: true })
     await page.evaluate(() => {
       for (let size = 1_000_000; size > 0; ) {
@@ -84,7 +84,7 @@ describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
   })
 })
 
-it('keeps text whose note was deleted for good, as a note of its own', async () => {
+it('is kept as a new note if its note was permanently deleted', async () => {
   const { page, note } = await openNewNote(world, 'Deleted elsewhere', 'markdown')
   await page.context().setOffline(true)
   await page.keyboard.type('written too late')
@@ -100,7 +100,7 @@ it('keeps text whose note was deleted for good, as a note of its own', async () 
   expect(await copy.count()).toBe(1)
 })
 
-it('that two devices write at once is all in the note a moment later', async () => {
+it('that two devices write at the same time is merged', async () => {
   const { page, note } = await openNewNote(world, 'Both write', 'markdown', { withoutSocket: true })
   const second = await world.open({ withoutSocket: true })
   await second.locator('[role=option][data-note-id]', { hasText: note.title }).click()
@@ -115,11 +115,11 @@ it('that two devices write at once is all in the note a moment later', async () 
   }
 })
 
-it('that several windows write where only the live line is blocked stands in the note once', async () => {
+it('that several windows write is saved once if only the WebSocket is blocked', async () => {
   const { page, note } = await openNewNote(world, 'Blocked line', 'markdown')
   const write = async (window: Page, words: string) => {
     await window.bringToFront()
-    // Not before all that waits on this device is on the screen.
+    // Waits until all pending text is shown.
     await window.locator('.cm-content[contenteditable=true]').click()
     await window.keyboard.press('Control+End')
     await window.keyboard.type(words)
@@ -162,7 +162,7 @@ it('that several windows write where only the live line is blocked stands in the
   expect(notes.filter(({ title }) => title.includes(note.title))).toHaveLength(1)
 }, 240_000)
 
-it('is there again after the whole browser was killed, but for the last second', async () => {
+it('is restored after the browser was killed, except for the last second', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'sorna-profile-'))
   const { page: other, note } = await openNewNote(world, 'Long journal', 'markdown')
   await other.context().close()
@@ -195,7 +195,7 @@ it('is there again after the whole browser was killed, but for the last second',
   await rm(profile, { recursive: true, force: true })
 }, 240_000)
 
-it('is there again after a tab was closed in the middle of a word, and the browser died right after', async () => {
+it('is restored after a tab was closed during typing and the browser crashed right after', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'sorna-profile-'))
   const { page: other, note } = await openNewNote(world, 'Last words', 'tiptap-json')
   await other.context().close()
@@ -210,7 +210,7 @@ it('is there again after a tab was closed in the middle of a word, and the brows
   await world.stopServer()
   await first.page.keyboard.type('farewell')
   await first.page.close({ runBeforeUnload: true })
-  // Long before the browser itself would bring its local storage to the disk.
+  // Long before the browser writes its local storage to disk.
   await untilOnDisk(beside, 'farewell')
   await first.kill()
 

@@ -11,7 +11,7 @@ afterAll(() => world.close())
 
 const at = '/user-preferences/task-metadata'
 
-it('two people label one task from old lists, and both labels stay; a new name keeps the colour that it has got since', async () => {
+it('keeps labels set by two users with outdated lists; renaming a label keeps its new colour', async () => {
   const post = <T>(path: string, body: object) => world.request<T>(path, { method: 'POST', body })
   const { id } = await post<Task>('/tasks', { title: 'Paint the door' })
   const { label: red } = await post<{ label: TaskLabel }>(`${at}/labels`, { name: 'red' })

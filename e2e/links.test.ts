@@ -11,13 +11,13 @@ beforeAll(async () => {
 afterAll(() => world.close())
 
 const patient = { timeout: 15_000 }
-/** With its capitals: other notes may speak of it. */
+/** Case-sensitive, because other notes may contain the same word. */
 const open = (page: Page, title: string) =>
   page.locator('[role=option][data-note-id]', { hasText: new RegExp(title) }).click()
 
 const textOf = (page: Page) => editor(page).textContent()
 
-/** Of a rich text, with its links as Markdown writes them. */
+/** The text of a rich-text note, with links in Markdown syntax. */
 const linesOf = ({ content = [] }: RichTextNode): string[] =>
   content.map((line) =>
     (line.content ?? []).map(({ text, marks }) => (marks?.[0] ? `[[${marks[0].attrs?.href}]]` : text)).join(''),
@@ -29,7 +29,7 @@ async function create(title: string, content: string): Promise<Note> {
   return world.request<Note>('/notes', { method: 'POST', body })
 }
 
-it('a link just typed stands among the backlinks of its note, and leads back', async () => {
+it('lists a new link in the backlinks of its target', async () => {
   const target = await create('Tomatoes', 'Red ones.')
   const { page } = await openNewNote(world, 'Diary', 'markdown')
   await page.keyboard.insertText(`They grow, see [[note:${target.id}|the tomatoes]] of last year.`)
@@ -41,7 +41,7 @@ it('a link just typed stands among the backlinks of its note, and leads back', a
   await expect.poll(() => textOf(page), patient).toContain('They grow')
 })
 
-it('a link leads to one paragraph of a Markdown note, in another note and in the one being written', async () => {
+it('opens a linked paragraph of a Markdown note, in another note and in the same one', async () => {
   const target = await create(
     'Herbs',
     ['Basil likes sun.', ...Array.from({ length: 60 }, (_, n) => `Line ${n}`), 'Mint likes shade.'].join('\n\n'),
@@ -70,7 +70,7 @@ it('a link leads to one paragraph of a Markdown note, in another note and in the
   const herbs = await world.request<Note>(`/notes/${target.id}`)
   expect(herbs.content).toBe(`${target.content} ^${mint}`)
   expect(herbs.updatedAt).toBe(target.updatedAt)
-  // Nobody's words went into a copy.
+  // No conflict copy was created.
   expect(
     (await world.request<NoteListItem[]>('/notes')).filter(({ title }) => title.includes('Garden plan')),
   ).toHaveLength(1)
@@ -108,7 +108,7 @@ it.each(['markdown', 'tiptap-json'] as const)(
     await expect.poll(written, patient).toBe(lines.join('\n'))
     await page.unroute('**/search?*')
 
-    // Their own text holds these letters, too, once it is saved.
+    // Their own text also contains this string once it is saved.
     await keyboard.type(` [[New ${format}`)
     await expect.poll(written, patient).toContain(`New ${format}`)
     await panel.getByRole('button', { name: `New ${format}` }).waitFor()
@@ -121,7 +121,7 @@ it.each(['markdown', 'tiptap-json'] as const)(
   },
 )
 
-it('a link of a rich-text note reads as its note is called now, and changes nothing of the note that it stands in', async () => {
+it('shows the current title of a linked note without changing the stored text', async () => {
   const target = await create('Gardening 2026', 'Green beds.')
   const { page } = await openNewNote(world, 'Seeds', 'tiptap-json')
   const panel = page.locator('.ui-panel')
@@ -152,7 +152,7 @@ it('a link of a rich-text note reads as its note is called now, and changes noth
   await card.waitFor()
   expect(await seeds()).toEqual(before)
 
-  // Words that somebody writes into it are its own.
+  // A custom link text is kept.
   await editor(page).click({ position: { x: 2, y: 8 } })
   await page.keyboard.press('Home')
   for (let step = 0; step < 'See Gardening'.length; step += 1) await page.keyboard.press('ArrowRight')
@@ -163,7 +163,7 @@ it('a link of a rich-text note reads as its note is called now, and changes noth
   await expect.poll(() => textOf(page), patient).toBe('See Gardening well in 2027 first.')
 })
 
-it('a long note becomes ten chapters, once, though the answer was lost; and comes back', async () => {
+it('splits a long note into ten chapters once despite a lost response, and merges them again', async () => {
   const chapters = Array.from({ length: 10 }, (_, index) => `# Chapter ${index + 1}\n\nStory ${index + 1}[^${index}]`)
   const notes = chapters.map((_, index) => `[^${index}]: Footnote ${index + 1}`)
   const book = await create('Book', ['Preface', ...chapters, ...notes].join('\n\n'))

@@ -59,7 +59,7 @@ it.each([
   expect(await stored()).toContain('Line 5 second')
 })
 
-it('a Markdown note of a million characters opens on a phone, scrolls, takes words and ticks', async () => {
+it('opens, scrolls and edits a Markdown note of a million characters on a phone', async () => {
   const [notebook] = await world.request<Notebook[]>('/notebooks')
   const lines = Array.from({ length: 20_000 }, (_, index) => `Line ${index} of a book, as long as a line of a book is.`)
   const content = `# Begin\n\n${lines.join('\n\n')}\n\n- [ ] read it\n`
@@ -80,7 +80,7 @@ it('a Markdown note of a million characters opens on a phone, scrolls, takes wor
   await page.getByRole('button', { name: 'Preview', exact: true }).tap()
   const preview = page.locator('[data-large-markdown-preview]')
   await preview.getByRole('heading', { name: 'Begin' }).waitFor(patient)
-  // Lines that are drawn for the first time push the end further down.
+  // Lines rendered for the first time change the scroll height.
   const tickLastLine = async () => {
     await preview.locator('.sorna-md-preview').evaluate((sheet) => sheet.scrollTo(0, sheet.scrollHeight))
     const box = preview.locator('input[type=checkbox]')

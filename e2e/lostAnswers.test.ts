@@ -5,8 +5,8 @@ import { type Fault, openBadProxy } from './badProxy'
 import { createWorld, type World } from './world'
 
 /*
- * People make things through a proxy that breaks the line, loses answers or holds them back. Moves between spaces and
- * packages, which say more when an answer gets lost, are in `spaces.test.ts`.
+ * Creates records through a proxy that breaks connections and drops or delays responses. Moves between spaces and
+ * packages, which report lost responses in more detail, are tested in `spaces.test.ts`.
  */
 
 let world: World
@@ -27,15 +27,15 @@ afterAll(async () => {
 const make = <T>(path: string, body: object) => world.request<T>(path, { method: 'POST', body })
 const list = (path: string) => world.request<{ name?: string; title?: string }[]>(path)
 
-/** One thing that people make, and the request by which it comes into being. */
+/** A kind of record, and the request that creates it. */
 interface Road {
   address: RegExp
-  /** Up to the last click. */
+  /** All steps except the last click. */
   begin(page: Page, name: string): Promise<void>
   send(page: Page): Promise<void>
-  /** What the page shows once it knows that it's done. */
+  /** What the page shows after a confirmed creation. */
   done(page: Page, name: string): Locator
-  /** How many of it there are. */
+  /** The number of such records on the server. */
   count(name: string): Promise<number>
 }
 
@@ -192,7 +192,7 @@ const notesOfTeam = () => world.request<NoteListItem[]>(`/notes?workspaceId=${te
 
 type Sent = Awaited<ReturnType<typeof send>>
 
-/** Asks for one thing, and meets faults on the way. */
+/** Creates one record while faults occur. */
 async function send(road: Road, name: string, faults: Omit<Fault, 'address'>[]) {
   const page = await world.open({ at: proxy.url })
   await road.begin(page, name)
@@ -202,19 +202,19 @@ async function send(road: Road, name: string, faults: Omit<Fault, 'address'>[]) 
   return { road, name, page, before }
 }
 
-/** Whoever is told that it failed asks again. In the end there is one, and the page says so. */
+/** Retries after each reported failure. In the end there is exactly one record, and the page confirms it. */
 async function expectOne({ road, name, page, before }: Sent): Promise<void> {
   const done = road.done(page, name).first()
   const failed = page.getByText(/failed|did not|broke before|no answer|can’t be reached/i).first()
   await done.or(failed).first().waitFor({ timeout: 60_000 })
-  // It may come just now.
+  // It may appear at this moment.
   if (!(await done.isVisible())) await Promise.race([road.send(page), done.waitFor({ timeout: 60_000 })])
   await done.waitFor({ timeout: 60_000 })
   expect((await road.count(name)) - before, name).toBe(1)
   await page.context().close()
 }
 
-it('makes each thing once, though the line breaks while it is sent, and then its answer gets lost', async () => {
+it('creates each record once despite a broken connection and a lost response', async () => {
   for (const [thing, road] of Object.entries(roads)) {
     const sent = await send(road, `${thing}, broken`, [
       { kind: 'lose', times: 1 },
@@ -224,11 +224,11 @@ it('makes each thing once, though the line breaks while it is sent, and then its
   }
 }, 300_000)
 
-it('makes each thing once, though its answer comes after the page has given it up', async () => {
+it('creates each record once if the response arrives after the timeout', async () => {
   const ends: Promise<void>[] = []
   for (const [thing, road] of Object.entries(roads)) {
     const sent = await send(road, `${thing}, late`, [{ kind: 'hold', times: 1, seconds: 40 }])
-    // What a page says when it gives up stands there for a moment only.
+    // The message about the timeout is only shown for a moment.
     ends.push(expectOne(sent))
   }
   const faults = (await Promise.allSettled(ends)).flatMap((end) =>

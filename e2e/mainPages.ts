@@ -9,13 +9,13 @@ export const mainPages = {
 }
 
 export async function openMainPage(page: Page, name: string): Promise<void> {
-  // Every window begins there.
+  // Every window starts on this page.
   if (name === mainPages.en[0] || name === mainPages['zh-CN'][0]) return page.locator('main').waitFor()
   const isPhone = (page.viewportSize()?.width ?? 0) < 768
   if (isPhone) await page.locator('[data-mobile-drawer-trigger]:visible').first().click()
   await page.getByRole('navigation').getByRole('button', { name, exact: true }).first().click()
   if (name !== mainPages.en[7] && name !== mainPages['zh-CN'][7]) {
-    // An open note has one, too, and may still be there.
+    // An open note also has a heading, which may still be shown.
     const isPage = { hasNot: page.locator('textarea'), hasNotText: /^(All Notes|所有笔记)$/ }
     await page.getByRole('heading', { level: 1 }).filter(isPage).first().waitFor()
     return
@@ -27,7 +27,7 @@ export async function openMainPage(page: Page, name: string): Promise<void> {
   await page.getByRole('dialog').getByRole('tabpanel').getByRole('heading').first().waitFor()
 }
 
-/** The function that it returns resolves once the page has drawn the answers to all that it has asked for since. */
+/** Returns a function that resolves when the page has rendered the responses to all requests sent since. */
 export function watchRequests(page: Page): () => Promise<void> {
   const open = new Set<Request>()
   const close = (request: Request) => open.delete(request)

@@ -21,13 +21,13 @@ const openMap = (page: Page, title: string) =>
     .first()
     .click()
 
-it('grows a map by keys alone, and keeps what is written while the server is away', async () => {
+it('edits a map by keyboard, and keeps offline changes', async () => {
   const page = await world.open()
   await openMaps(page)
   await page.getByRole('button', { name: 'New Mind Map' }).first().click()
   await page.getByRole('button', { name: /Project Plan/ }).click()
   await page.locator('[data-mindmap-node-id=n1]').click()
-  // The first Enter ends the writing, the second opens a sibling; Tab goes straight on below.
+  // The first Enter ends editing, the second adds a sibling; Tab adds a child directly.
   for (const keys of ['Tab', 'Happy users', 'Enter', 'Enter', 'Quick', 'Tab', 'Under 100 ms', 'Enter']) {
     if (keys === 'Tab' || keys === 'Enter') await page.keyboard.press(keys)
     else await page.keyboard.type(keys)
@@ -35,7 +35,7 @@ it('grows a map by keys alone, and keeps what is written while the server is awa
   await page.getByText('Saved', { exact: true }).waitFor()
   expect(await nodes(page).count()).toBe(14)
 
-  // The node picked in the outline is the one that goes, and comes back.
+  // Deletes and restores the node selected in the outline.
   await page.getByRole('button', { name: 'Outline' }).click()
   await page.getByRole('button', { name: 'Quick', exact: true }).click()
   await page.keyboard.press('Escape')
@@ -78,7 +78,7 @@ it('grows a map by keys alone, and keeps what is written while the server is awa
   await expect.poll(stored, patient).toContain('written without a server')
 })
 
-it('joins what two windows write in one map, and makes a copy where both are at the same node', async () => {
+it('merges changes of two windows to a map, and creates a copy if both edit the same node', async () => {
   const map = await world.request<MindMap>('/mindmaps', { method: 'POST', body: { title: 'Garden' } })
   const page = await world.open()
   const other = await world.open({ signedIn: false })
@@ -99,7 +99,7 @@ it('joins what two windows write in one map, and makes a copy where both are at 
   await add(other, 'Peas')
   await nodes(page).filter({ hasText: 'Peas' }).waitFor()
   await expect.poll(stored, patient).toContain('Peas')
-  // What can be undone is one's own.
+  // Undo only affects the user's own changes.
   for (let steps = 0; steps < 2; steps += 1) await other.keyboard.press('Control+z')
   await nodes(other).filter({ hasText: 'Peas' }).waitFor({ state: 'detached' })
   await expect.poll(stored, patient).not.toContain('Peas')
@@ -155,7 +155,7 @@ it.each(['is stopped', 'keeps silent'])(
   },
 )
 
-it('what two windows write without the server is in the map after the browser was killed', async () => {
+it('keeps offline changes of two windows after the browser was killed', async () => {
   const map = await world.request<MindMap>('/mindmaps', { method: 'POST', body: { title: 'Cellar' } })
   const profile = await mkdtemp(join(tmpdir(), 'sorna-profile-'))
   const before = await startBrowser(profile)
@@ -173,7 +173,7 @@ it('what two windows write without the server is in the map after the browser wa
     await window.bringToFront()
     await nodes(window).first().click()
     await window.keyboard.press('Tab')
-    // The second one is still being typed.
+    // The second one is still being edited.
     await window.keyboard.type(index === 0 ? 'Apples' : 'Potatoes')
     if (index === 0) await window.keyboard.press('Enter')
   }
@@ -189,7 +189,7 @@ it('what two windows write without the server is in the map after the browser wa
   await rm(profile, { recursive: true, force: true })
 })
 
-it('asks before a map goes, which then stays away, whatever was just written in it', async () => {
+it('asks before deleting a map, which stays deleted despite unsent changes', async () => {
   await world.request<MindMap>('/mindmaps', { method: 'POST', body: { title: 'Passing' } })
   const page = await world.open()
   await openMaps(page)
@@ -210,7 +210,7 @@ it('asks before a map goes, which then stays away, whatever was just written in 
   expect(await left()).toEqual([])
 })
 
-it('leaves the hands on the keyboard, from the search right after opening to the node after a deleted one', async () => {
+it('keeps the keyboard focus, from the search after opening to the node after a deleted one', async () => {
   const leaf = (text: string) => ({ id: text, text, children: [] })
   const branches = ['Soil', 'Seeds', 'Tools'].map((text) => ({ ...leaf(text), children: [leaf(`${text} list`)] }))
   const data = JSON.stringify({ root: { ...leaf('Spring'), children: branches } })
@@ -227,7 +227,7 @@ it('leaves the hands on the keyboard, from the search right after opening to the
   await expect.poll(() => nodes(page).count(), patient).toBe(6)
   await page.keyboard.press('Space')
   await expect.poll(() => nodes(page).count(), patient).toBe(7)
-  // Held, the key moves the map and folds nothing.
+  // Holding the key pans the map and doesn't collapse nodes.
   const { x, y, height } = (await page.locator('.mindmap-canvas').boundingBox())!
   await page.keyboard.down('Space')
   await page.mouse.move(x + 20, y + height - 20)
@@ -254,7 +254,7 @@ it('leaves the hands on the keyboard, from the search right after opening to the
   ])
 })
 
-it('keeps the node that is being written on a phone’s screen, however far the map has grown', async () => {
+it('keeps the edited node visible on a phone, even in large maps', async () => {
   await world.request<MindMap>('/mindmaps', { method: 'POST', body: { title: 'Rivers' } })
   const page = await world.open({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
   await page.getByRole('button', { name: 'Open menu' }).tap()

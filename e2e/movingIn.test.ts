@@ -41,7 +41,7 @@ async function openImport(page: Page, method: string) {
   return dialog
 }
 
-it('a vault moves in: the server dies on the way, another try brings the rest, and each note stands there once', async () => {
+it('imports a vault without duplicates after a server crash and a retry', async () => {
   const page = await world.open()
   const dialog = await openImport(page, 'Obsidian Vault')
   const days = Array.from({ length: 300 }, (_, day) => [`Garden/Days/${day}.md`, `Day ${day}`])
@@ -64,7 +64,7 @@ it('a vault moves in: the server dies on the way, another try brings the rest, a
   const notes = await world.request<Note[]>('/notes')
   expect(notes.map(({ title }) => title).sort()).toEqual(['All beds', ...days.map((_, day) => String(day))].sort())
   const beds = notes.find(({ title }) => title === 'All beds')
-  // Words whose way was cut off go to the server with the next sync.
+  // Text whose request was interrupted is sent with the next sync.
   await expect
     .poll(async () => (await world.request<Note>(`/notes/${beds?.id}`)).content, patient)
     .toMatch(/<img src="\/api\/attachments\/[\w-]+" alt="bed\.png" width="300" \/> and !\[\[gone.png\]\]$/)
@@ -74,7 +74,7 @@ it('a vault moves in: the server dies on the way, another try brings the rest, a
   expect(folders.filter(({ name }) => ['Garden', 'Days'].includes(name))).toHaveLength(2)
 })
 
-it('links between the notes of a vault keep their words as rich text, as Markdown, and as rich text again', async () => {
+it('keeps the text of links between imported notes when converting between rich text and Markdown', async () => {
   const page = await world.open()
   const dialog = await openImport(page, 'Obsidian Vault')
   await dialog.locator('input[accept*=zip]').setInputFiles(
@@ -97,7 +97,7 @@ it('links between the notes of a vault keep their words as rich text, as Markdow
   const coat = `note:${idOf('Base coat')}`
   const markdown = `accents [[${coat}|first]], then see [[${coat}]] and [the \`rest\`](note:${idOf('Varnish')})`
   for (const targetFormat of ['markdown', 'tiptap-json', 'markdown']) {
-    // Markdown shows its source.
+    // The Markdown editor shows the source.
     const shown = targetFormat === 'markdown' ? /accents first, then see Base coat and the rest/ : /accents \[\[note:/
     await page.getByText(shown).first().waitFor(patient)
     await page.evaluate(
@@ -109,7 +109,7 @@ it('links between the notes of a vault keep their words as rich text, as Markdow
   }
 })
 
-it('a SiYuan workspace moves in whole, or not at all', async () => {
+it('imports a SiYuan workspace completely or not at all', async () => {
   const page = await world.open()
   const dialog = await openImport(page, 'Siyuan Notes')
   const idOf = (at: number) => `20250102030405-n${String(at).padStart(6, '0')}`
@@ -156,7 +156,7 @@ it('a SiYuan workspace moves in whole, or not at all', async () => {
   expect([(await pages()).length, await pictures()]).toEqual([400, before + 1])
 })
 
-it('a folder that left as Markdown comes back with its folders, its order, its files and its links', async () => {
+it('imports an exported Markdown folder with its folders, order, files and links', async () => {
   const make = <T>(path: string, body: object) => world.request<T>(path, { method: 'POST', body })
   const trip = await make<Notebook>('/notebooks', { name: 'Trip: 1/2' })
   const days = await make<Notebook>('/notebooks', { name: 'Days', parentId: trip.id })

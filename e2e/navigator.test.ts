@@ -19,7 +19,7 @@ const makeFolder = (name: string, more: object = {}) =>
 const makeNote = (notebookId: string, title: string) =>
   world.request<Note>('/notes', { method: 'POST', body: { notebookId, title } })
 
-it('leads a phone into a locked folder, two levels down, and first to what was opened last', async () => {
+it('opens a nested locked folder on a phone, and shows recently opened notes first', async () => {
   const folder = await makeFolder('Letters')
   await makeFolder('To Mia', { parentId: folder.id })
   await makeNote(folder.id, 'An older letter')
@@ -53,7 +53,7 @@ it('leads a phone into a locked folder, two levels down, and first to what was o
   await page.getByRole('treeitem', { name: 'Letters', expanded: true }).waitFor()
 })
 
-it('shows a note’s new icon in the other window, and an imported picture as a picture', async () => {
+it('shows a note’s new icon in the other window, including an imported image', async () => {
   const folder = await makeFolder('Kitchen', { icon: picture })
   const note = await makeNote(folder.id, 'Menu')
   const page = await world.open()

@@ -14,7 +14,7 @@ afterAll(() => world.close())
 
 const row = (page: Page, title: string) => page.locator('[role=option][data-note-id]', { hasText: title })
 
-/** Ends when the file at `address` is on the device, and all else. */
+/** Resolves when the file at `address` and all other data are stored on the device. */
 async function keepSpaces(page: Page, address: string): Promise<void> {
   const arrival = page.waitForResponse(
     (response) => new URL(response.url()).pathname === address && response.request().method() === 'GET',
@@ -30,7 +30,7 @@ async function keepSpaces(page: Page, address: string): Promise<void> {
   await page.getByRole('button', { name: 'Close' }).first().click()
 }
 
-it('notes never opened before show their text and pictures without the server, and take words that arrive later', async () => {
+it('shows and edits notes offline that were never opened before, and sends the changes later', async () => {
   const [notebook] = await world.request<Notebook[]>('/notebooks')
   const start = { notebookId: notebook?.id, contentFormat: 'tiptap-json' }
   const note = await world.request<Note>('/notes', { method: 'POST', body: { ...start, title: 'Rain barrel' } })
@@ -79,7 +79,7 @@ it('notes never opened before show their text and pictures without the server, a
   await expect.poll(() => stored(shopping), patient).toBe('Lids and a tap')
 })
 
-it('without the server, files open and documents come and go in the tree', async () => {
+it('opens files, and creates and deletes documents offline', async () => {
   const [notebook] = await world.request<Notebook[]>('/notebooks')
   const markdown = { notebookId: notebook?.id, contentFormat: 'markdown' }
   const make = (title: string) => world.request<Note>('/notes', { method: 'POST', body: { ...markdown, title } })
@@ -98,7 +98,7 @@ it('without the server, files open and documents come and go in the tree', async
   )
   const body = { content: `[lease.pdf](${url})`, contentText: 'lease.pdf', version: lease!.version }
   await world.request(`/notes/${lease!.id}`, { method: 'PUT', body })
-  // What shows the file.
+  // The viewer of the file.
   const arrivals = [/pdf\.worker/, /AttachmentPdfPreview/].map((address) =>
     page.waitForResponse((response) => address.test(response.url()), { timeout: 90_000 }),
   )

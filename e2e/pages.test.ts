@@ -7,8 +7,8 @@ import { mainPages, openMainPage, watchRequests } from './mainPages'
 import { admin, createWorld, type World } from './world'
 
 /*
- * The eight main pages, filled with titles that are longer than any page is wide: how much of them can be read, and
- * what a checker for accessibility has to say.
+ * Checks the eight main pages with very long titles: how much of a title is readable, and whether an accessibility
+ * checker finds problems.
  */
 
 const title = 'Minutes of the general assembly about the new roof, the boiler and the garden fence'
@@ -34,14 +34,14 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
-/** These two stand between the parts of the page, where they belong. */
+/** These two are intentionally outside of the page's landmarks. */
 const context = { exclude: [['[role=tooltip]'], ['[role=separator]']] }
 /** A folder in the tree is named by its title alone, not by the buttons beside it. */
 const options = { rules: { 'label-content-name-mismatch': { enabled: false } } }
 
 /**
- * The fewest letters that one of the places with the title shows, without the tree, which is as wide as people like, and
- * the headings that are cut before their twentieth letter.
+ * Returns the smallest number of visible characters among all elements with the title, except in the resizable tree, and
+ * the headings that are truncated before their twentieth character.
  */
 function readTitles(page: Page) {
   return page.evaluate((title) => {
@@ -66,7 +66,7 @@ function readTitles(page: Page) {
       const range = document.createRange()
       let frame: HTMLElement | null = element
       while (frame && getComputedStyle(frame).overflowX === 'visible') frame = frame.parentElement
-      // Three dots take the place of the letters that they cover.
+      // The ellipsis covers some of the characters.
       const dots = frame && frame.scrollWidth > frame.clientWidth + 1 ? 12 : -1
       const { right, bottom } = (frame ?? document.body).getBoundingClientRect()
       for (let end = 1; end <= text.length; end += 1) {
@@ -90,7 +90,7 @@ test.each([390, 1024, 1280, 1440, 1920])('at %i px, at least twenty letters of a
   }
   for (const name of mainPages.en) {
     await openMainPage(page, name)
-    // There the list of notes is folded, and one opens them from the tree.
+    // At this width the note list is collapsed, and notes are opened from the tree.
     if (name === 'Notes' && width === 1024) await page.locator('aside').getByText(title).first().click()
     if (name === 'AI Chat' && width < 768) await page.getByRole('button', { name: 'Expand chat list' }).click()
     if (name === 'Settings') expect((await readTitles(page)).cutHeadings, `${name} at ${width}`).toEqual([])
@@ -130,7 +130,7 @@ test.each([
       const hasTitle = name !== mainPages[language][7] && !(name === mainPages[language][6] && width < 768)
       if (hasTitle) await expect.poll(async () => (await readTitles(page)).fewest, { timeout: 40_000 }).not.toBeNull()
       await untilFilled()
-      // What is still fading in is paler than it will be.
+      // Elements that are still fading in have less contrast.
       await page.waitForFunction(() =>
         document
           .getAnimations()

@@ -15,12 +15,12 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
-it('opens the note one thought of, keeps the sentence typed before, and works on without the server', async () => {
+it('opens a note, keeps the text typed before, and also works offline', async () => {
   const page = await world.open()
   const title = () => page.locator('.note-sheet textarea').first().inputValue()
-  // By then the palette is at hand: its letters go nowhere else.
+  // The palette is loaded by then and receives all key presses.
   const ask = async () => {
-    // In a text, the key makes links.
+    // In the editor, the same shortcut creates links.
     await page.locator('[data-unified-sidebar] header').click()
     await page.keyboard.press('Control+k')
     await page.getByRole('combobox', { name: /Search notes/ }).waitFor()
@@ -49,7 +49,7 @@ it('opens the note one thought of, keeps the sentence typed before, and works on
   await world.startServer()
 })
 
-it('gives a command other keys, which tooltips and text follow at once, also after a reload', async () => {
+it('applies a changed shortcut to tooltips and editor at once, and after a reload', async () => {
   const page = await world.open()
   await page.getByRole('button', { name: 'Settings', exact: true }).click()
   await page.getByRole('tab', { name: 'Shortcuts' }).click()

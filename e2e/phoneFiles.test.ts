@@ -23,7 +23,7 @@ async function openNote(title: string, members: ShellMembers = {}, contentFormat
   return { page, phone, read: () => world.request<Note>(`/notes/${note.id}`) }
 }
 
-/** One pixel; the page and the server look into what calls itself a picture. */
+/** A valid image of one pixel, because the page and the server check the content. */
 function picture(): Buffer {
   const chunk = (type: string, data: Buffer) => {
     const length = Buffer.alloc(4)
@@ -45,7 +45,7 @@ async function namesInText(content: string): Promise<string[]> {
   return [...content.matchAll(/"src":"\/api\/attachments\/([\w-]+)/g)].map(([, id = '']) => names.get(id) ?? '')
 }
 
-it('puts thirty photos into a note on a slow line, and sends the refused one again alone', async () => {
+it('adds thirty photos to a note on a slow connection, and only retries the rejected one', async () => {
   const { page, read } = await openNote('Album')
   const photos = Array.from({ length: 30 }, (_, index) => `${String(index + 1).padStart(2, '0')}.png`)
   const sent: string[] = []
@@ -116,7 +116,7 @@ it.each(['tiptap-json', 'markdown'])(
   },
 )
 
-it('saves a note as a Word file on the phone while the server is away', async () => {
+it('saves a note as a Word file on a phone while offline', async () => {
   const { page, phone } = await openNote('Report', {
     'MediaStoreSave.saveFile': ({ fileName }: { fileName: string }) => ({
       success: true,
@@ -126,7 +126,7 @@ it('saves a note as a Word file on the phone while the server is away', async ()
   })
   await page.keyboard.type('Words')
   await page.getByText('Words').first().waitFor()
-  // The app brings its scripts along; only the server is out of reach.
+  // The app contains its scripts; only the server is unreachable.
   await page.route('**/api/**', (route) => route.abort())
   await page.getByRole('button', { name: /more/i }).first().click()
   await page.getByText('Export as Word').click()

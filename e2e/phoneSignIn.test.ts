@@ -17,7 +17,7 @@ const fingerprint = {
   'BiometricAuthNative.internalAuthenticate': () => {},
 }
 
-it('opens the notes for a fingerprint, and nothing of them for the next person', async () => {
+it('unlocks the notes with a fingerprint, and shows none of them to the next user', async () => {
   const { page, phone } = await openPhoneShell(world, { members: fingerprint })
   const asked = () => phone.calls.filter(({ name }) => name.endsWith('internalAuthenticate')).length
   await page.getByLabel('Server Address').fill(world.url)
@@ -30,14 +30,14 @@ it('opens the notes for a fingerprint, and nothing of them for the next person',
   await page.keyboard.type(secret)
   await expect.poll(async () => JSON.stringify(await world.request('/notes'))).toContain(secret)
 
-  // The web view has lost what it kept, as phones do when they need room.
+  // The web view's storage was cleared, as phones do when storage is low.
   const loseToken = () => page.evaluate(() => localStorage.removeItem('sorna-token'))
   await loseToken()
   await page.reload()
   await page.getByText(secret).filter({ visible: true }).first().waitFor()
   expect(asked()).toBe(2)
 
-  // The app is closed while its session ends, or it would hear of that at once.
+  // The app is closed when its session ends; otherwise it would be notified at once.
   await loseToken()
   await page.goto('about:blank')
   await world.request('/auth/sessions?keepCurrent=0', { method: 'DELETE' })

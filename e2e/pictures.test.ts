@@ -12,7 +12,7 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
-/** A picture with a red left half and a blue right half, uploaded to a note. */
+/** Uploads an image with a red left half and a blue right half to a note. */
 function upload(page: Page, noteId: string, width: number, height: number): Promise<string> {
   const shape = { noteId, width, height }
   return page.evaluate(async ({ noteId, width, height }) => {
@@ -31,7 +31,7 @@ function upload(page: Page, noteId: string, width: number, height: number): Prom
   }, shape)
 }
 
-/** Its size, and the colours of its upper left and lower right corner. */
+/** The image's size, and the colours of its upper left and lower right corner. */
 function look(page: Page, url: string) {
   return page.evaluate(async (url) => {
     const headers = { Authorization: `Bearer ${localStorage.getItem('sorna-token')}` }
@@ -48,7 +48,7 @@ function look(page: Page, url: string) {
   }, url)
 }
 
-it('on a phone a large mirrored photo is turned as it is seen, stays a photo and its own place, though another came above it meanwhile', async () => {
+it('rotates a large mirrored photo on a phone correctly and in place, while another one is inserted above it', async () => {
   const [notebook] = await world.request<Notebook[]>('/notebooks')
   const start = { notebookId: notebook?.id, title: 'Photos', contentFormat: 'tiptap-json' }
   const note = await world.request<Note>('/notes', { method: 'POST', body: start })
@@ -89,7 +89,7 @@ it('on a phone a large mirrored photo is turned as it is seen, stays a photo and
   })
 }, 90_000)
 
-it('photos copied from a note travel as pictures, and are the stored files again in another one', async () => {
+it('copies photos as images for other programs, and as references to stored files for notes', async () => {
   const [notebook] = await world.request<Notebook[]>('/notebooks')
   const add = (title: string, contentFormat: string) =>
     world.request<Note>('/notes', { method: 'POST', body: { notebookId: notebook?.id, title, contentFormat } })
@@ -122,7 +122,7 @@ it('photos copied from a note travel as pictures, and are the stored files again
   const shown = page.locator('.resizable-image-wrapper img')
   await expect.poll(() => shown.evaluate((picture: HTMLImageElement) => picture.naturalWidth), patient).toBe(3000)
   await page.keyboard.press('Control+c')
-  // As another program reads it.
+  // The clipboard as another program reads it.
   const taken = await page.evaluate(async () => {
     const [item] = await navigator.clipboard.read()
     const html = await (await item?.getType('text/html'))?.text()
@@ -145,7 +145,7 @@ it('photos copied from a note travel as pictures, and are the stored files again
   }
 })
 
-it('pictures come along into the note of somebody who may not read them where they lie, also from a shared page', async () => {
+it('copies images into a note of a user without access to the originals, also from a shared page', async () => {
   const lin = { username: 'lin', password: 'secret-password' }
   await world.request('/auth/register', { method: 'POST', body: lin })
   const [notebook] = await world.request<Notebook[]>('/notebooks')
@@ -183,7 +183,7 @@ it('pictures come along into the note of somebody who may not read them where th
   }
 }, 90_000)
 
-it('the text that somebody reads stays where it is while the pictures above it arrive', async () => {
+it('keeps the scroll position while images above it are loading', async () => {
   const [notebook] = await world.request<Notebook[]>('/notebooks')
   const body = { notebookId: notebook?.id, title: 'A journey', contentFormat: 'tiptap-json' }
   const note = await world.request<Note>('/notes', { method: 'POST', body })
@@ -192,7 +192,7 @@ it('the text that somebody reads stays where it is while the pictures above it a
   const days = Array.from({ length: 9 }, (_, day) => [
     { type: 'heading', attrs: { level: 2 }, content: [{ type: 'text', text: `Day ${day}` }] },
     ...Array.from({ length: 12 }, () => ({ type: 'paragraph', content: [{ type: 'text', text: 'We walked.' }] })),
-    // Each is a file of its own to the browser.
+    // Unique URLs, so that the browser loads each one separately.
     { type: 'image', attrs: { src: `${photo.split('?')[0]}?day=${day}` } },
   ])
   const content = JSON.stringify({ type: 'doc', content: days.flat() })
@@ -215,7 +215,7 @@ it('the text that somebody reads stays where it is while the pictures above it a
   await expect.poll(() => above.evaluate((picture: HTMLImageElement) => picture.naturalHeight), patient).toBe(400)
   await expect.poll(distance, patient).toBeLessThan(40)
 
-  // Further up, others arrive above what is read.
+  // After scrolling up, other images load above the visible text.
   await page.mouse.move(900, 500)
   const start = await distance()
   for (let moves = 1; moves <= 12; moves += 1) {

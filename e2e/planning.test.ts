@@ -34,7 +34,7 @@ async function openTasks(): Promise<Page> {
   return page
 }
 
-it('a card that is moved changes its task; a day is planned, and hours that overlap are told of', async () => {
+it('updates a task when its card is moved, plans a day, and reports overlapping time blocks', async () => {
   await add({ title: 'Paint the door' })
   await add({ title: 'Buy paint', priority: 3 })
   const page = await openTasks()
@@ -55,7 +55,7 @@ it('a card that is moved changes its task; a day is planned, and hours that over
   const start = page.getByLabel('Start')
   for (const time of ['09:00', '09:15']) {
     await start.fill(time)
-    // Somebody in a hurry gets one block all the same.
+    // A double click creates only one block.
     await page.getByRole('button', { name: 'Schedule', exact: true }).dblclick({ delay: 60 })
     await expect.poll(() => start.inputValue(), { timeout: 15_000 }).toBe(time === '09:00' ? '09:30' : '09:45')
   }
@@ -68,11 +68,11 @@ it('a card that is moved changes its task; a day is planned, and hours that over
   await page.getByText('No time blocks scheduled for this day').waitFor()
 })
 
-it('a day planned, a habit ticked and a thought captured without the server outlive the browser', async () => {
+it('keeps an offline day plan, check-in and captured task after the browser was closed', async () => {
   await add({ title: 'Call grandma' })
   for (const title of ['Stretch', 'Read']) await world.request('/habits', { method: 'POST', body: { title } })
   const profile = await mkdtemp(join(tmpdir(), 'sorna-profile-'))
-  // On the first visit, all the same.
+  // Also on the first visit.
   const first = await startBrowser(profile)
   const { page } = first
   await page.goto(world.url)
@@ -109,7 +109,7 @@ it('a day planned, a habit ticked and a thought captured without the server outl
     .poll(async () => (await inbox()).items.map(({ title }) => title), patient)
     .toEqual(['Ask about the garden'])
   const plan = `/user-preferences/task-day-plans?date=${dateKeyFromToday()}`
-  // Beside the one that was chosen in another window, which this one has never read.
+  // Merged with the task selected in another window, which this one has never loaded.
   expect((await world.request<{ focusTaskIds: string[] }>(plan)).focusTaskIds).toHaveLength(2)
   const habits = await world.request<Habit[]>('/habits')
   expect(habits.find(({ title }) => title === 'Stretch')).toMatchObject({ todayStatus: 'success' })
@@ -120,7 +120,7 @@ it('a day planned, a habit ticked and a thought captured without the server outl
   await rm(profile, { recursive: true, force: true })
 })
 
-it('two devices plan one day and tick one habit, and see what the other does; what the line holds up leaves by itself', async () => {
+it('syncs a day plan and a habit between two devices, and sends delayed changes automatically', async () => {
   for (const title of ['Water the plants', 'Feed the cat']) await add({ title })
   const { id } = await world.request<Habit>('/habits', { method: 'POST', body: { title: 'Run' } })
   const [desk, phone] = [await openTasks(), await openTasks()]
@@ -163,7 +163,7 @@ it('two devices plan one day and tick one habit, and see what the other does; wh
   expect(await world.request<object[]>(`/habits/${id}/checkins`)).toMatchObject([{ status: 'success', note: '5 km' }])
 })
 
-it('a habit ticked and a thought captured stand there at once, though the server keeps silent', async () => {
+it('shows a check-in and a captured task at once if the server does not respond', async () => {
   await world.request('/habits', { method: 'POST', body: { title: 'Swim' } })
   const page = await openTasks()
   await page.getByRole('button', { name: 'Habits' }).click()
@@ -180,7 +180,7 @@ it('a habit ticked and a thought captured stand there at once, though the server
   await page.getByRole('listitem').getByText('Buy goggles').waitFor({ timeout: 2000 })
 })
 
-it("a habit's note is sent behind its tick, and by the next visit when the window was closed with the caret in it", async () => {
+it("sends a habit's note after its check-in, or on the next visit if the window was closed during typing", async () => {
   const { id } = await world.request<Habit>('/habits', { method: 'POST', body: { title: 'Draw' } })
   const noted = async () => (await world.request<{ note: string }[]>(`/habits/${id}/checkins`)).map(({ note }) => note)
   const page = await openTasks()
@@ -204,7 +204,7 @@ it("a habit's note is sent behind its tick, and by the next visit when the windo
   await expect.poll(noted, patient).toEqual(['a tree and a bird'])
 })
 
-it('what was typed for the inbox of one space is offered in no other', async () => {
+it('offers a capture draft only in its own space', async () => {
   await world.request('/workspaces', { method: 'POST', body: { name: 'Garden club' } })
   const page = await world.open()
   const capture = page.getByRole('dialog')
@@ -229,7 +229,7 @@ it('what was typed for the inbox of one space is offered in no other', async () 
   expect(await line.inputValue()).toBe('Ask the lawyer')
 })
 
-/** A title that shows a picture of one colour. */
+/** Returns a title with a single-colour image. */
 function pasteScreenshot(page: Page, color: string): Promise<string> {
   return page.evaluate(async (fillStyle) => {
     const canvas = document.createElement('canvas')
@@ -243,7 +243,7 @@ function pasteScreenshot(page: Page, color: string): Promise<string> {
   }, color)
 }
 
-it('all tasks of a space fit into one file, and come back whole and once', async () => {
+it('exports all tasks of a space to a file, and imports them completely and without duplicates', async () => {
   const trip = await add({ title: 'Trip', description: 'One day', dueDate: '2027-01-05', repeatRule: 'monthly' })
   await add({ title: 'Passport', parentId: trip.id, isCompleted: 1, completedAt: '2026-12-01T20:00:00.000Z' })
   const moved = await add({ title: 'Pack', dueAt: '2027-01-04T18:00' })
@@ -257,13 +257,13 @@ it('all tasks of a space fit into one file, and come back whole and once', async
   await (await fileChooser).setFiles(picture)
   await page.getByRole('img').first().waitFor()
   const withPicture = async () => (await allTasks()).filter(({ title }) => title.includes('/api/task-attachments/'))
-  // A line whose picture is still on its way stays; a second Enter makes no second task.
+  // The input is kept during an image upload, and pressing Enter twice creates one task.
   const sent = async () => {
     await page.getByLabel('Add a new task').press('Enter')
     return (await withPicture()).length
   }
   await expect.poll(sent, { timeout: 15_000 }).toBe(1)
-  // Browsers call every screenshot the same, and people many a task.
+  // Screenshots all have the same file name, and tasks may have equal titles.
   for (const color of ['red', 'blue']) {
     const { id } = await add({ title: await pasteScreenshot(page, color), estimatedMinutes: 25 })
     await add({ title: 'Ask', parentId: id })

@@ -20,7 +20,7 @@ async function openScope(page: Page, folder: string): Promise<void> {
   await page.getByRole('button', { name: /^(Only collaborators|Sign in and join|Open through)/ }).click()
 }
 
-it('lets somebody into a notebook by invitation, and out again when it closes', async () => {
+it('gives a user access to a notebook by invitation, and revokes it when sharing ends', async () => {
   const account = { username: 'lin', password: 'secret-password' }
   await create('/auth/register', account)
   const above = await create<Notebook>('/notebooks', { name: 'House' })
@@ -46,7 +46,7 @@ it('lets somebody into a notebook by invitation, and out again when it closes', 
   const saved = async () => JSON.stringify(await world.request(`/notes?notebookId=${folder.id}`))
   await expect.poll(saved, { timeout: 15_000 }).toContain('and pots')
   expect(await guest.getByText(/House|Rent/).count()).toBe(0)
-  // There, the drawer has put the tree away.
+  // On phones the tree is in the drawer.
   const phoneAccount = { username: 'moe', password: 'secret-password' }
   await create('/auth/register', phoneAccount)
   const size = { width: 390, height: 844 }
@@ -56,7 +56,7 @@ it('lets somebody into a notebook by invitation, and out again when it closes', 
   await phone.getByRole('button', { name: 'Join the folder' }).click()
   await phone.getByRole('heading', { name: 'Garden' }).waitFor()
 
-  // The dialog has been open all the while.
+  // The dialog was open the whole time.
   await owner.getByRole('button', { name: 'Back' }).click()
   await owner.getByText('Joined by invitation').nth(1).waitFor()
   await owner.getByRole('button', { name: /^Sign in and join/ }).click()
@@ -73,7 +73,7 @@ it('lets somebody into a notebook by invitation, and out again when it closes', 
   await guest.getByText('This link is not available').waitFor()
 })
 
-it('shows a published notebook to whoever has its access code, without the locked folder in it', async () => {
+it('shows a published notebook to visitors with the access code, without its locked folder', async () => {
   const folder = await create<Notebook>('/notebooks', { name: 'Recipes' })
   const locked = await create<Notebook>('/notebooks', { name: 'Safe', parentId: folder.id })
   await note('Spices', folder.id, `${'salt and pepper, '.repeat(250_000)}cardamom`)
@@ -102,7 +102,7 @@ it('shows a published notebook to whoever has its access code, without the locke
   await guest.getByText('Flour and water.').waitFor()
   expect(await guest.getByText(/Safe|Secret/).count()).toBe(0)
   await guest.getByRole('button', { name: 'Dough' }).waitFor()
-  // The page has only the beginning of this text.
+  // The page only contains the beginning of this text.
   await guest.getByLabel('Search what is published').fill('Cardamom')
   await guest.getByRole('button', { name: 'Spices' }).waitFor()
   expect(await guest.getByRole('button', { name: 'Bread' }).count()).toBe(0)
@@ -110,7 +110,7 @@ it('shows a published notebook to whoever has its access code, without the locke
   await guest.getByLabel('Your nickname').fill('Jo')
   const comment = guest.getByLabel('Write a comment…')
   await comment.fill('How long?')
-  // The code is another one by now: the visitor is asked for it, and goes on where they were.
+  // The code was changed: the visitor has to enter the new one, and stays on the same page.
   const publication = { method: 'PUT', body: { accessMode: 'code', secret: 'oat bread' } }
   await world.request(`/notebooks/${folder.id}/publication`, publication)
   await guest.keyboard.press('Enter')
@@ -149,7 +149,7 @@ it('shows a published notebook to whoever has its access code, without the locke
   await guest.getByText('This knowledge base cannot be opened').waitFor()
 })
 
-it('keeps what was forbidden on a phone, though a desk saves a dialog that was opened before', async () => {
+it('keeps a restriction set on a phone when a desktop saves an outdated dialog', async () => {
   const folder = await create<Notebook>('/notebooks', { name: 'Letters' })
   const publication = `/notebooks/${folder.id}/publication`
   const settings = { accessMode: 'link', permission: 'read', allowDownload: true }
@@ -185,7 +185,7 @@ it('keeps what was forbidden on a phone, though a desk saves a dialog that was o
   await desk.getByText('Invitation saved').waitFor()
   expect(await world.request(invitation)).toMatchObject({ role: 'viewer', maxUses: 5 })
 
-  // What is closed stays closed, and the dialog says so.
+  // The restriction stays, and the dialog shows it.
   await world.request(publication, { method: 'DELETE' })
   await mayComment.click()
   await desk.getByRole('button', { name: 'Save the public settings' }).click()
@@ -211,7 +211,7 @@ it('keeps what was forbidden on a phone, though a desk saves a dialog that was o
   expect((await listed()).direct).toEqual([])
 })
 
-it('a long note is printed whole, by guests and by members, without the window around it', async () => {
+it('prints a long note completely and without the surrounding interface, for guests and members', async () => {
   const folder = await create<Notebook>('/notebooks', { name: 'Paper' })
   const { id } = await note('Scroll', folder.id, Array.from({ length: 200 }, (_, line) => `Line ${line}.`).join('\n\n'))
   const { shareToken } = await create<{ shareToken: string }>('/shares', { noteId: id, permission: 'comment' })

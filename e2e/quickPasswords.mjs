@@ -1,4 +1,4 @@
-// Passwords take long on purpose, and journeys sign in hundreds of times. The server itself is as it always is.
+// Password hashing is slow by design, and the tests sign in hundreds of times. Only its cost is reduced here.
 import crypto from 'node:crypto'
 import { syncBuiltinESMExports } from 'node:module'
 

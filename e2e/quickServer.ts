@@ -6,13 +6,13 @@ import type { TestProject } from 'vitest/node'
 import { joinServer } from '../scripts/joinServer.mjs'
 
 /*
- * Journeys start a hundred servers, and reading its TypeScript anew takes longer than all else that a server does in
- * them: here it becomes one file, once for each run.
+ * Bundles the server into one file, once per test run. The tests start about a hundred servers, and compiling the
+ * TypeScript files for each would take most of the time.
  */
 
 declare module 'vitest' {
   interface ProvidedContext {
-    /** Where that file is. */
+    /** The path of the bundled server. */
     server: string
   }
 }

@@ -36,7 +36,7 @@ const stored = async ({ id }: Note) => (await world.request<Note>(`/notes/${id}`
 const titles = async () => (await world.request<NoteListItem[]>('/notes')).map(({ title }) => title)
 const shown = (page: Page) => editor(page).innerText()
 
-it('two browsers write without a pause in one rich-text note, which came without ids: both texts stand in it, in place', async () => {
+it('merges continuous typing of two browsers in a rich-text note without block ids', async () => {
   const note = await addNote('Rich together', 'tiptap-json', doc('one', 'two', 'three'))
   const [first, second] = [await open(note), await open(note)]
   await placeBehind(first, 'one')
@@ -55,7 +55,7 @@ it('two browsers write without a pause in one rich-text note, which came without
   expect((await titles()).filter((title) => title.includes('Rich together'))).toHaveLength(1)
 })
 
-it('a paragraph that one cuts, and pastes after a while, stands there once, with what the other is writing in it', async () => {
+it('keeps a moved paragraph once, including text that another user types in it', async () => {
   const note = await addNote('Cut together', 'tiptap-json', doc('one', 'two', 'three'))
   const [first, second] = [await open(note), await open(note)]
   await first.context().grantPermissions(['clipboard-read', 'clipboard-write'])
@@ -109,7 +109,7 @@ it.each([
   },
 )
 
-it('whoever is asked about another format writes on in the title or the text, whatever they answer', async () => {
+it('returns the focus to the title or text after the question about another format', async () => {
   const note = await addNote('Title', 'tiptap-json', doc('text'))
   const page = await open(note)
   const title = page.getByRole('textbox', { name: 'Note Title' })

@@ -16,7 +16,7 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
-/** Vera in the middle of a sentence, in a note of the administrator's. */
+/** Opens a note of the administrator in which Vera is typing a sentence. */
 async function writeTogether(title: string, contentFormat: string) {
   const body = { notebookId: notebook.id, title, content: '', contentText: '', contentFormat }
   const note = await world.request<Note>('/notes', { method: 'POST', body })
@@ -41,19 +41,22 @@ const ownNotes = (page: Page) =>
     return notes.map(({ contentText }) => contentText.trim())
   })
 
-it.each(['tiptap-json', 'markdown'])('a sentence outlives the right to write it there (%s)', async (format) => {
-  const { page, stored, give } = await writeTogether(`Read only from now on, ${format}`, format)
-  await page.keyboard.type('A sentence that ')
-  await give('readonly')
-  await page.keyboard.type('goes on')
-  await page.getByText('What you wrote is kept in your personal space').waitFor()
-  // A shared note gets each letter as it is typed.
-  expect('Written together. A sentence that').toContain(await stored())
-  await expect.poll(() => ownNotes(page)).toContain('Written together. A sentence that goes on')
-  await expect.poll(() => editor(page).innerText()).not.toContain('goes on')
-})
+it.each(['tiptap-json', 'markdown'])(
+  'keeps a sentence when write access is revoked during typing (%s)',
+  async (format) => {
+    const { page, stored, give } = await writeTogether(`Read only from now on, ${format}`, format)
+    await page.keyboard.type('A sentence that ')
+    await give('readonly')
+    await page.keyboard.type('goes on')
+    await page.getByText('What you wrote is kept in your personal space').waitFor()
+    // Shared notes are updated with each keystroke.
+    expect('Written together. A sentence that').toContain(await stored())
+    await expect.poll(() => ownNotes(page)).toContain('Written together. A sentence that goes on')
+    await expect.poll(() => editor(page).innerText()).not.toContain('goes on')
+  },
+)
 
-it('a sentence outlives the right to see its note', async () => {
+it('keeps a sentence when read access is revoked during typing', async () => {
   const { page, take } = await writeTogether('Gone from now on', 'tiptap-json')
   await take()
   await page.keyboard.type('The end.')
@@ -61,7 +64,7 @@ it('a sentence outlives the right to see its note', async () => {
   await expect.poll(() => ownNotes(page)).toContain('Written together. The end.')
 })
 
-it('asks for the password of a locked folder where a link leads into it', async () => {
+it('asks for the password when a link leads into a locked folder', async () => {
   const { id: notebookId } = await world.request<Notebook>('/notebooks', { method: 'POST', body: { name: 'Safe' } })
   const make = (fields: object) => world.request<Note>('/notes', { method: 'POST', body: fields })
   const letter = await make({ title: 'Letter', notebookId, content: 'Dear Mia', contentFormat: 'markdown' })

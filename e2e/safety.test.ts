@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
 import { createWorld, type World } from './world'
 
-/** What other people wrote may not act in the reader's name. Each of these tries to leave its mark in the storage. */
+/** Script injections. Each one tries to write to the reader's local storage. */
 const mark = (name: string) => `localStorage.setItem('hacked-${name}','1')`
 const image = (name: string) => `<img src=x onerror="${mark(name)}">`
 
@@ -21,7 +21,7 @@ async function createNote(title: string, contentFormat: Note['contentFormat'], c
 
 const marksIn = (page: Page) =>
   page.evaluate(async () => {
-    // What earlier pictures run when they fail has run by then.
+    // The error handlers of earlier images would have run by then.
     await new Promise((resolve) => Object.assign(new Image(), { onerror: resolve, src: 'x' }))
     return Object.keys(localStorage).filter((name) => name.startsWith('hacked-'))
   })
@@ -59,7 +59,7 @@ const hostileRichText = JSON.stringify({
   ],
 })
 
-it('runs nothing that stands in a note, even where no policy of the server helps', async () => {
+it('runs no scripts from a note, even without a content security policy', async () => {
   await createNote(`Markdown ${image('title')}`, 'markdown', hostileMarkdown)
   await createNote(`Rich ${image('title')}`, 'tiptap-json', hostileRichText)
   await createNote(
@@ -71,7 +71,7 @@ it('runs nothing that stands in a note, even where no policy of the server helps
   for (const name of ['Rich', 'Html', 'Markdown']) {
     await page.getByText(`${name} <img`).first().click()
     if (name === 'Markdown') await page.getByTitle('Preview', { exact: true }).click()
-    // A clipped page is drawn apart from the editor.
+    // Clipped pages are not rendered by the editor.
     const text = page.locator({ Markdown: '.sorna-md-preview', Rich: '.ProseMirror', Html: 'article' }[name] as string)
     await text.getByText(name === 'Html' ? 'The last line of the clip' : 'The last line').waitFor()
     if (name === 'Markdown') await text.locator('.mermaid-view-svg svg, .mermaid-view-error').first().waitFor()
@@ -101,7 +101,7 @@ it('shows an SVG picture by itself without running its scripts', async () => {
   await world.request(`/notes/${note.id}`, { method: 'PUT', body: { content: JSON.stringify(content), version: 1 } })
 
   const page = await world.open({ bypassCSP: true })
-  // A client that people bring along fetches pictures itself.
+  // The client loads images itself if it isn't served by the server.
   await page.evaluate((url) => localStorage.setItem('sorna-server-url', url), world.url)
   await page.reload()
   await page.getByText('Drawing').first().click()
@@ -110,7 +110,7 @@ it('shows an SVG picture by itself without running its scripts', async () => {
   expect(await marksIn(page)).toEqual([])
 })
 
-it('a link in an attached file opens a window that cannot exchange the page for a false one', async () => {
+it('opens links in attached files without access to the opening window', async () => {
   const page = await world.open()
   await page.getByRole('button', { name: 'Files', exact: true }).first().click()
   await page.getByRole('button', { name: 'Upload files' }).click()
@@ -126,7 +126,7 @@ it('a link in an attached file opens a window that cannot exchange the page for 
   expect(await (await opened).evaluate(() => window.opener)).toBeNull()
 })
 
-it('lets only the scripts of the application run', async () => {
+it('only allows scripts of the application', async () => {
   const page = await world.open()
   await page.evaluate((html) => document.body.insertAdjacentHTML('beforeend', html), image('policy'))
   expect(await marksIn(page)).toEqual([])

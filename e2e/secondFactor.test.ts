@@ -19,7 +19,7 @@ const answer = async (page: Page, code: string) => {
   await page.keyboard.press('Enter')
 }
 
-it('is paired, asked for at the next sign-in, replaced by a recovery code once, and switched off', async () => {
+it('is set up, required at the next sign-in, replaced by a recovery code once, and disabled', async () => {
   const page = await world.open()
   await openSecurity(page)
   await page.getByRole('button', { name: 'Enable 2FA' }).click()
@@ -63,7 +63,7 @@ it('is paired, asked for at the next sign-in, replaced by a recovery code once, 
   expect(codes).toHaveLength(10)
 })
 
-it('goes back to the password when the code comes too late, also after the device has slept', async () => {
+it('asks for the password again when the code is entered too late, even after sleep mode', async () => {
   const page = await world.open({ signedIn: false })
   const challenge = { requires2FA: true, ticket: 'ticket', expiresIn: 30 }
   await page.route('**/api/auth/login', (route) => route.fulfill({ json: challenge }))
@@ -72,7 +72,7 @@ it('goes back to the password when the code comes too late, also after the devic
   const expiries = [
     () => page.clock.runFor(31_000),
     async () => {
-      // Timers stand still while a device sleeps.
+      // Timers are paused in sleep mode.
       await page.clock.setSystemTime(Date.now() + 120_000)
       await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
     },
@@ -86,7 +86,7 @@ it('goes back to the password when the code comes too late, also after the devic
   }
 })
 
-it('lets a new password reload the page without losing what was typed last', async () => {
+it('keeps the latest text when a password change reloads the page', async () => {
   const vera = { username: 'vera', password: 'first-password' }
   await world.request('/auth/register', { method: 'POST', body: vera })
   const page = await world.open({ signedIn: false })

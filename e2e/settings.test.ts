@@ -17,7 +17,7 @@ async function openSettings(page: Page, tab: string): Promise<void> {
   await page.getByRole('tab', { name: tab }).click()
 }
 
-it('tells once what a version brought', async () => {
+it('shows the release notes of a version once', async () => {
   const page = await world.open({ storageState: undefined })
   const news = page.getByRole('dialog', { name: "What's New" })
   await news.getByText(`v${packageInfo.version}`, { exact: true }).waitFor()
@@ -28,18 +28,18 @@ it('tells once what a version brought', async () => {
   const beside = await world.openBeside(page)
   await beside.getByRole('button', { name: 'Settings', exact: true }).waitFor()
   await beside.clock.runFor(60_000)
-  // Neither before this dialog nor beside it.
+  // Not shown before or next to this dialog.
   await openSettings(beside, 'About')
   expect(await beside.getByRole('dialog').count()).toBe(1)
 })
 
-it('offers an open page the newer version, and reloads only once the last words have arrived', async () => {
+it('offers an update to an open page, and reloads it after the latest text was saved', async () => {
   const { page, note } = await openNewNote(world, 'Open for days', 'markdown')
   await page.route('**/api/version', (route) => route.fulfill({ json: { appVersion: '99.0.0' } }))
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
   const reload = page.getByRole('status').getByRole('button', { name: 'Reload' })
   await reload.waitFor()
-  // The line takes its time.
+  // The connection is slow.
   let isStored = false
   await page.route(`**/api/notes/${note.id}**`, async (route) => {
     if (route.request().method() !== 'GET') await new Promise((resolve) => setTimeout(resolve, 1500))
@@ -90,7 +90,7 @@ it('offers the clients of the latest release, and says so when it can’t', asyn
   await page.getByText('The release server could not be reached').waitFor()
 })
 
-it('closes the web pages after a question, and a server started for it opens them again', async () => {
+it('disables the web pages after confirmation, and a server started for this enables them again', async () => {
   const page = await world.open()
   await openSettings(page, 'Switches')
   const closes = page.getByRole('switch', { name: 'Turn off the web interface' })

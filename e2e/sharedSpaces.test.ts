@@ -17,7 +17,7 @@ async function enter(page: Page, space: string) {
   await page.getByRole('dialog').getByRole('button', { name: space }).first().click()
 }
 
-it("a moment recorded for one's own journal stays out of the team whose window is open", async () => {
+it('keeps a personal moment out of the team space that is open', async () => {
   const team = await make<{ id: string }>('/workspaces', { name: 'Garden club' })
   await make(`/diary?workspaceId=${team.id}`, { contentText: 'The club meets at five.' })
   const page = await world.open()
@@ -37,7 +37,7 @@ it("a moment recorded for one's own journal stays out of the team whose window i
   expect(await textsIn('')).toEqual(['I would rather stay at home.'])
 })
 
-it('whoever writes in a shared note links and tags it with what lies beside it, and its owner sees that at once', async () => {
+it('offers notes and tags of the shared space to its editors, and shows changes to the owner at once', async () => {
   const account = { username: 'lin', password: 'secret-password' }
   const { user } = await make<{ user: User }>('/auth/register', account)
   const travel = await make<Notebook>('/notebooks', { name: 'Travel' })

@@ -13,7 +13,7 @@ afterAll(() => world.close())
 
 const treeItem = (page: Page, name: string) => page.getByRole('treeitem', { name })
 
-it('shares a folder with one person, who writes in it, and loses it again', async () => {
+it('shares a folder with a user who edits it, and revokes the access', async () => {
   const guestAccount = { username: 'lin', password: 'secret-password' }
   await world.request('/auth/register', { method: 'POST', body: guestAccount })
   const create = <T>(path: string, body: object) => world.request<T>(path, { method: 'POST', body })
@@ -28,7 +28,7 @@ it('shares a folder with one person, who writes in it, and loses it again', asyn
   await signIn(guest, guestAccount)
   await guest.getByRole('treeitem', { name: 'My notes' }).waitFor()
 
-  // By keyboard alone, once the dialog stands.
+  // Uses only the keyboard once the dialog is open.
   await treeItem(owner, 'Travel').click({ button: 'right' })
   await owner.getByRole('menuitem', { name: 'Members & rights' }).click()
   await owner.locator('button:enabled', { hasText: 'Add member' }).press('Enter')
@@ -50,7 +50,7 @@ it('shares a folder with one person, who writes in it, and loses it again', asyn
   await guest.getByRole('heading', { name: 'Travel' }).waitFor()
   expect(await guest.getByText(/Secret|Diary/).count()).toBe(0)
 
-  // A new note goes where its writer stands, and its owner reads it there.
+  // A new note is created in the open folder, where the owner can read it.
   await guest.getByRole('button', { name: 'New Note' }).first().click()
   await guest.getByRole('menuitem').first().click()
   const title = guest.getByPlaceholder(/title/i).first()
@@ -71,7 +71,7 @@ it('shares a folder with one person, who writes in it, and loses it again', asyn
   await guest.getByRole('heading', { name: 'All Notes' }).waitFor()
 })
 
-it('lets a guest in by the password of a link, and keeps a comment until it is sent', async () => {
+it('gives a guest access with a link’s password, and keeps a comment until it is sent', async () => {
   const create = <T>(path: string, body: object) => world.request<T>(path, { method: 'POST', body })
   const notebook = await create<Notebook>('/notebooks', { name: 'Guests' })
   const text = { content: 'Bring a tent.', contentText: 'Bring a tent.', contentFormat: 'markdown' }
@@ -106,7 +106,7 @@ it('lets a guest in by the password of a link, and keeps a comment until it is s
   ])
 })
 
-it('gives back nothing that was taken from a link or a token while its dialog stood open', async () => {
+it('does not restore revoked permissions of a link or token from an outdated dialog', async () => {
   const create = <T>(path: string, body: object) => world.request<T>(path, { method: 'POST', body })
   const put = (path: string, body: object, method = 'PUT') => world.request(path, { method, body })
   const entry = async (name: string) => {
@@ -145,7 +145,7 @@ it('gives back nothing that was taken from a link or a token while its dialog st
   expect((await stored())?.notebookResources).toMatchObject([{ ...beds, includeDescendants: true }])
 })
 
-it('undoes no stricter choice from an old dialog, and shows it instead', async () => {
+it('shows a stricter setting in an outdated dialog instead of overwriting it', async () => {
   const mei = { username: 'mei', password: 'secret-password' }
   const { user } = await world.request<{ user: User }>('/auth/register', { method: 'POST', body: mei })
   const { id } = await world.request<Notebook>('/notebooks', { method: 'POST', body: { name: 'Poems' } })
@@ -170,7 +170,7 @@ it('undoes no stricter choice from an old dialog, and shows it instead', async (
   await choose('Permission of mei', 'Can comment')
   await told.first().waitFor()
   await shows('Permission of mei', 'Cannot see it')
-  // Whoever has seen it decides, also twice in a row.
+  // After seeing the new setting, the user can change it, also twice in a row.
   await choose('Permission of mei', 'Can view')
   await choose('Permission of mei', 'Can edit')
   await shows('Permission of mei', 'Can edit')

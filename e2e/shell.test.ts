@@ -12,7 +12,7 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
-it('closes what lies on top with the phone’s back button, goes back to the list, and leaves on two quick presses', async () => {
+it('closes the top layer with the phone’s back button, returns to the list, and exits on two quick presses', async () => {
   const { page, phone } = await openPhoneShell(world)
   await page.getByLabel('Server Address').fill(world.url)
   await signIn(page)
@@ -45,7 +45,7 @@ it('closes what lies on top with the phone’s back button, goes back to the lis
   await expect.poll(exits).toBe(1)
 })
 
-it('ends above the phone’s keyboard, and keeps the field for tags while somebody types in it', async () => {
+it('ends above the phone’s keyboard, and keeps the tag field open during typing', async () => {
   const { page, phone } = await openPhoneShell(world)
   await page.getByLabel('Server Address').fill(world.url)
   await signIn(page)
@@ -61,7 +61,7 @@ it('ends above the phone’s keyboard, and keeps the field for tags while somebo
   await expect.poll(endOfPage).toBe(844)
 })
 
-it('lacks nothing in an older phone app but what that app lacks', async () => {
+it('works in an older phone app, except for features that the app lacks', async () => {
   const { page } = await openPhoneShell(world, { without: ['SecureStorage', 'StatusBar', 'Keyboard', 'App'] })
   await page.getByLabel('Server Address').fill(world.url)
   await signIn(page)
@@ -69,7 +69,7 @@ it('lacks nothing in an older phone app but what that app lacks', async () => {
   await editor(page).waitFor()
 })
 
-it('forgets the remembered password when the user chooses to sign in anew', async () => {
+it('deletes the stored password when the user chooses to sign in again', async () => {
   const answerNothing = () => {
     throw new Error('No connection')
   }
@@ -91,7 +91,7 @@ it('forgets the remembered password when the user chooses to sign in anew', asyn
   expect(await username.inputValue()).toBe('')
 })
 
-it('shows a note written elsewhere at once, also right after its start', async () => {
+it('shows a note created on another device at once, even right after the start', async () => {
   const { page, phone } = await openPhoneShell(world)
   const cards = page.locator('[role=option][data-note-id]')
   const write = (title: string) => world.request('/notes', { method: 'POST', body: { title } })
@@ -99,7 +99,7 @@ it('shows a note written elsewhere at once, also right after its start', async (
   await signIn(page)
   await cards.first().waitFor()
   await write('Right after the sign-in')
-  // Sooner than the lists of the start grow old.
+  // Before the lists loaded at start-up expire.
   await cards.getByText('Right after the sign-in').waitFor()
   await page.reload()
   await cards.first().waitFor()
@@ -121,7 +121,7 @@ it('answers the menus of the desktop shell, and opens the files it is given', as
   await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute('data-note-id'))).toBeTruthy()
   await shell.tell('menu:open-settings')
   await page.getByRole('dialog', { name: 'Settings' }).waitFor()
-  // The program was started by the file.
+  // The program was started by opening the file.
   await page.reload()
   await shell.tell('file:open', { name: 'Cakes.md', content: '# Lemon cake' })
   await editor(page).getByText('Lemon cake').waitFor()

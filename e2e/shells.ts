@@ -4,20 +4,20 @@ import { syncFolders } from './folderSyncShell'
 import { prepareWindows, usedBefore, type World } from './world'
 
 /*
- * The shells around the page, as far as the client uses them. What they keep lives here, outside the page, and so
- * outlives its reloads. A journey may look into it, and change it.
+ * Simulates the desktop and phone shells, as far as the client uses them. Their state is kept outside the page, so that
+ * it survives reloads and tests can read and change it.
  */
 
 /**
- * What the shell can do, by the name of the member or of the plug-in's method: "dataDir.choose", "App.exitApp". An
- * answer that is thrown reaches the page as a rejection.
+ * The shell's functions by the name of the member or plug-in method: "dataDir.choose", "App.exitApp". Thrown errors reach
+ * the page as rejections.
  */
 export type ShellMembers = Record<string, (...given: never[]) => unknown>
 
 export interface ShellOptions extends BrowserContextOptions {
-  /** Beside those that every shell of the journeys has, or in their place. */
+  /** Added to the default members, or replacing them. */
   members?: ShellMembers
-  /** What an older shell lacks: "folderSync", "StatusBar", or one member by its full name. */
+  /** Members missing in an older shell: "folderSync", "StatusBar", or a single one by its full name. */
   without?: string[]
 }
 
@@ -33,9 +33,9 @@ export interface DesktopShell {
   calls: ShellCall[]
   accounts: StoredAccount[]
   login: DesktopLogin | null
-  /** What its folder picker gives. */
+  /** The result of the folder picker. */
   chosenFolder: string
-  /** A menu was used, a file opened, an update found. */
+  /** Sends an event to the page: menu command, opened file or available update. */
   tell<Channel extends keyof DesktopEvents>(channel: Channel, detail?: DesktopEvents[Channel]): Promise<void>
 }
 
@@ -105,10 +105,10 @@ function lendDesktopBridge(names: string[]): void {
 }
 
 export interface PhoneShell {
-  /** What the phone's secure storage holds, by its full key. */
+  /** The content of the phone's secure storage, by full key. */
   secrets: Map<string, string>
   calls: ShellCall[]
-  /** An event of a plug-in, for the listeners that the page has added: `tell('App', 'backButton')`. */
+  /** Sends a plug-in event to the page's listeners: `tell('App', 'backButton')`. */
   tell(plugin: string, event: string, detail?: object): Promise<void>
 }
 
@@ -151,7 +151,7 @@ function lendNativeLayer(names: string[]): void {
   const methods = new Map<string, { name: string; rtype?: 'promise' | 'callback' }[]>()
   for (const name of names) {
     const [plugin = '', method = ''] = name.split('.')
-    // Every plug-in can be listened to; these two answer through callbacks.
+    // Every plug-in supports listeners; `addListener` and `watch` use callbacks.
     const known = methods.get(plugin) ?? [{ name: 'addListener' }, { name: 'removeListener' }]
     methods.set(plugin, [...known, { name: method, rtype: method === 'watch' ? 'callback' : 'promise' }])
   }
@@ -171,7 +171,7 @@ function lendNativeLayer(names: string[]): void {
         callback?: (detail: unknown) => void,
       ) {
         if (method === 'removeListener') return stops.get(options.callbackId ?? '')?.()
-        // Others answer again and again: `tell('ZeroConf', 'watch', …)`.
+        // Other callback methods report repeatedly: `tell('ZeroConf', 'watch', …)`.
         if (method !== 'addListener') void shellWindow.callShell(`${plugin}.${method}`, [options])
         const event = method === 'addListener' ? options.eventName : method
         const id = String(stops.size + 1)
@@ -192,7 +192,7 @@ interface ShellWindow {
   tellFromShell(channel: string, detail: unknown): void
 }
 
-/** Runs in the page first of all. */
+/** Runs in the page before all other scripts. */
 function lendEars(): void {
   const listeners = new Map<string, Set<(detail: unknown) => void>>()
   const ears: Omit<ShellWindow, 'callShell'> = {
@@ -209,7 +209,7 @@ function lendEars(): void {
   Object.assign(window, ears)
 }
 
-/** On a slow machine, the code that listens may still be on its way. */
+/** Sends an event once the page listens to it, which may take a while on slow machines. */
 async function tellPage(page: Page, channel: string, detail: unknown): Promise<void> {
   await page.waitForFunction((channel) => (window as unknown as ShellWindow).hears(channel), channel)
   await page.evaluate(

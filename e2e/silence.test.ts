@@ -20,8 +20,8 @@ afterAll(async () => {
 })
 
 /**
- * Stands before the server. Silent, it still brings the page, and takes in all that is asked, but answers nothing. Only if it
- * `passesOn` what was asked, the server hears of that.
+ * A proxy in front of the server. When silent, it still delivers the page, but never responds to API requests. They only
+ * reach the server if `passesOn` is set.
  */
 async function openDoor(address: string) {
   const { hostname, port } = new URL(address)
@@ -108,16 +108,16 @@ it.each(Object.keys(shells))(
 
     door.isSilent = true
     await page.reload()
-    // Without waiting for an answer, which would take half a minute; a slow machine has its time.
+    // Must not wait for the request timeout of half a minute, but leaves time for slow machines.
     const timeout = 5000 + 3 * opening
     await editor(page).getByText('Still here').waitFor({ timeout })
-    // On phones, the note stands before the list, and the tree is in the drawer.
+    // On phones, the note covers the list, and the tree is in the drawer.
     await row(`Open in ${name}`).waitFor({ timeout, state: 'attached' })
     if (name !== 'the phone app') await page.getByRole('treeitem', { name: `Open in ${name}` }).waitFor({ timeout })
     await editor(page).click()
     await page.keyboard.press('ControlOrMeta+End')
     await page.keyboard.type(', and written on')
-    // All connections that browsers have for one server.
+    // Uses up the browser's connection limit per server.
     await expect.poll(() => door.held).toBeGreaterThanOrEqual(6)
 
     door.isSilent = false
@@ -129,11 +129,11 @@ it.each(Object.keys(shells))(
 )
 
 interface NewThing {
-  /** The buttons that lead to where it is made. */
+  /** The buttons that open the form. */
   room: readonly (string | RegExp)[]
   make(page: Page, name: string): Promise<unknown>
   shown(page: Page, name: string): Locator
-  /** What the server has of its kind. */
+  /** Loads the server's records of this kind. */
   stored(): Promise<unknown>
 }
 
@@ -205,7 +205,7 @@ const newThings: Record<string, NewThing> = {
   },
 }
 
-it('what is new stands on the page as soon as that says "Offline", and is made once', {
+it('shows new records as soon as the page is offline, and creates them once', {
   timeout: 200_000,
 }, async () => {
   for (const title of ['Read', 'Walk']) await world.request('/habits', { method: 'POST', body: { title } })
@@ -223,7 +223,7 @@ it('what is new stands on the page as soon as that says "Offline", and is made o
   const late: Record<string, number> = {}
   await Promise.all(
     pages.map(async ({ kind, thing, page }) => {
-      // The server has the first, though its answer never comes.
+      // The server has stored the first one, but its response never arrives.
       const made = thing.make(page, `${kind} before it was known`).then(async () => {
         await thing.shown(page, `${kind} before it was known`).waitFor()
         return Date.now()
@@ -235,7 +235,7 @@ it('what is new stands on the page as soon as that says "Offline", and is made o
       await thing.shown(page, `${kind} afterwards`).waitFor()
     }),
   )
-  // Two seconds, and what six windows at once take on a slow machine: without an end to the waiting, it was half a minute.
+  // Two seconds plus the time for six windows on a slow machine; the request timeout would be half a minute.
   expect(Object.entries(late).filter(([, time]) => time > 5000)).toEqual([])
   door.isSilent = false
   for (const { kind, thing } of pages) {

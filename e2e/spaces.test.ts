@@ -12,7 +12,7 @@ afterAll(() => world.close())
 const patient = { timeout: 15_000 }
 const make = <T>(path: string, body: object) => world.request<T>(path, { method: 'POST', body })
 
-/** The server has done the work, and nobody hears of it: neither does the page's own second try. */
+/** The server processes the request, but its response and that of the automatic retry are lost. */
 function loseAnswers(page: Page, address: string): Promise<void> {
   return page.evaluate((address) => {
     const ask = window.fetch
@@ -26,7 +26,7 @@ function loseAnswers(page: Page, address: string): Promise<void> {
   }, address)
 }
 
-it('moves a note to a team with the sentence that was typed last', async () => {
+it('moves a note to a team including the latest text', async () => {
   const team = await make<{ id: string }>('/workspaces', { name: 'Garden club' })
   await make('/notebooks', { name: 'Beds', workspaceId: team.id })
   const { page } = await openNewNote(world, 'Seeds', 'markdown')
@@ -49,7 +49,7 @@ it('moves a note to a team with the sentence that was typed last', async () => {
   expect(await world.request<NoteListItem[]>('/notes')).toEqual([])
 })
 
-it('moves and imports once, and says so, though the answers get lost', async () => {
+it('moves and imports once, and confirms it, despite lost responses', async () => {
   const team = await make<{ id: string }>('/workspaces', { name: 'Bad line' })
   await make('/notebooks', { name: 'Shelf', workspaceId: team.id })
   await make('/notes', { title: 'Seeds', contentFormat: 'markdown' })
@@ -70,7 +70,7 @@ it('moves and imports once, and says so, though the answers get lost', async () 
   expect(await world.request<NoteListItem[]>('/notes')).toEqual([])
 })
 
-it('takes a space out as a package, brings it back beside itself, and takes that back', async () => {
+it('exports a space as a package, imports it as a second space, and undoes the import', async () => {
   const folder = await make<Notebook>('/notebooks', { name: 'House' })
   await make('/notes', { notebookId: folder.id, title: 'Rent', contentFormat: 'markdown' })
   const page = await world.open()

@@ -42,7 +42,7 @@ const row = (page: Page, title: string) => page.locator('[data-task-id]', { hasT
 const openRow = (page: Page, title: string) =>
   row(page, title).getByRole('button', { name: title, exact: true }).click()
 
-it('what is written without the server arrives once, after the browser was closed too', async () => {
+it('sends offline changes once, even after the browser was closed', async () => {
   const page = await openTasks()
   await add(page, 'Water the plants')
   await row(page, 'Water the plants').waitFor()
@@ -67,7 +67,7 @@ it('what is written without the server arrives once, after the browser was close
   expect(tasks.find(({ title }) => title === 'Find his number')?.parentId).toBe(call?.id)
 })
 
-it('typing goes on in a task made without the server when the server comes back', async () => {
+it('keeps the focus in a task created offline when the server is back', async () => {
   const page = await openTasks()
   await add(page, 'Known to the server')
   await row(page, 'Known to the server').waitFor()
@@ -88,7 +88,7 @@ it('typing goes on in a task made without the server when the server comes back'
     .toBe('half a sentence')
 })
 
-it('a description being typed is there after Escape, another task, and a closed page', async () => {
+it('keeps a description after Escape, after opening another task, and after closing the page', async () => {
   const page = await openTasks()
   await add(page, 'First')
   await add(page, 'Second')
@@ -109,7 +109,7 @@ it('a description being typed is there after Escape, another task, and a closed 
   await expect.poll(() => stored('Second'), patient).toBe('three')
 })
 
-it('a task, the next one half typed, and half a description survive a browser that is killed without the server', async () => {
+it('keeps a task and unfinished drafts when the browser is killed while offline', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'sorna-profile-'))
   const { id } = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Speech' } })
   const first = await startBrowser(profile)
@@ -137,7 +137,7 @@ it('a task, the next one half typed, and half a description survive a browser th
   await rm(profile, { recursive: true, force: true })
 })
 
-it('a subtask that is half typed stays with its task over a reload, and goes on by itself when that is deleted', async () => {
+it('keeps a subtask draft after a reload, and makes it a top-level draft when the parent is deleted', async () => {
   const page = await openTasks()
   await add(page, 'Paint the fence')
   await row(page, 'Paint the fence').getByLabel('Add subtask').click()
@@ -155,7 +155,7 @@ it('a subtask that is half typed stays with its task over a reload, and goes on 
   expect(await page.getByLabel('Add a new task').inputValue()).toBe('Buy a brush')
 })
 
-it('a subtask that is half typed stays with its task while another one gets one', async () => {
+it('keeps a subtask draft while a subtask is added to another task', async () => {
   const page = await openTasks()
   for (const title of ['Roof', 'Door']) {
     await add(page, title)
@@ -179,7 +179,7 @@ it('a subtask that is half typed stays with its task while another one gets one'
   expect(await parentOf('Oil the hinge')).toBe('Door')
 })
 
-it('a date that is half typed keeps time and repetition; a cleared one takes them along', async () => {
+it('keeps time and repetition while a date is being typed, and clears them with the date', async () => {
   const due = { dueDate: '2027-03-05', dueAt: '2027-03-05T09:30', repeatRule: 'weekly' }
   const { id } = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Review', ...due } })
   const page = await openTasks()
@@ -200,7 +200,7 @@ it('a date that is half typed keeps time and repetition; a cleared one takes the
   await expect.poll(stored, patient).toEqual([null, 'none'])
 })
 
-it('a reminder comes once to somebody who writes a note, though another window is open', async () => {
+it('shows a reminder once in a note, even if another window is open', async () => {
   const { page } = await openNewNote(world, 'Writing', 'markdown')
   const beside = await world.openBeside(page)
   const lastAsked = () => Object.keys(localStorage).find((key) => key.startsWith('sorna-task-reminders-since:'))
@@ -208,7 +208,7 @@ it('a reminder comes once to somebody who writes a note, though another window i
   const due = toLocalDateTime(new Date(Date.now() - 60_000))
   const task = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Take the cake out', dueAt: due } })
   await world.request(`/task-reminders/${task.id}`, { method: 'POST', body: { offsetMinutes: 0 } })
-  // As if both had last asked before it came due, and it were time to ask again.
+  // As if both windows had last checked before the due time, and the next check were due.
   const key = await page.evaluate(lastAsked)
   await page.evaluate(
     ([key, since]) => localStorage.setItem(key as string, since as string),
@@ -221,7 +221,7 @@ it('a reminder comes once to somebody who writes a note, though another window i
   const notice = (window: Page) => window.getByText('Take the cake out')
   const told = async () => (await notice(page).count()) + (await notice(beside).count())
   await expect.poll(told).toBe(1)
-  // Each window notes when it was answered once it has shown what is due.
+  // Each window stores the time of the response after showing the reminders.
   const times = await Promise.all(answers.map(async (answer) => (await (await answer).json()).now as number))
   await expect
     .poll(() => page.evaluate((key) => Number(localStorage.getItem(key as string)), key))
@@ -229,7 +229,7 @@ it('a reminder comes once to somebody who writes a note, though another window i
   expect(await told()).toBe(1)
 })
 
-it('at midnight, lists and habits turn to the new day', async () => {
+it('updates lists and habits at midnight', async () => {
   const today = toLocalDateTime().slice(0, 10)
   await world.request('/tasks', { method: 'POST', body: { title: 'Water the roses', dueDate: today } })
   const { id } = await world.request<{ id: string }>('/habits', { method: 'POST', body: { title: 'Walk' } })
@@ -243,7 +243,7 @@ it('at midnight, lists and habits turn to the new day', async () => {
   await row(page, 'Water the roses').getByText('Overdue').waitFor()
 })
 
-it('two people write in one description, and both see all of it', async () => {
+it('merges changes of two users to a description', async () => {
   const { id } = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Menu', description: 'Soup' } })
   const pages = [await openTasks(), await openTasks()]
   const fields = []
@@ -289,7 +289,7 @@ it.each(['markdown', 'tiptap-json'])(
   },
 )
 
-it('a task that somebody deletes stays open for whoever writes in it, and its words become a new one', async () => {
+it('keeps a task open for its editor when another user deletes it, and creates a new one from the text', async () => {
   const { id } = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Fleeting' } })
   const page = await openTasks()
   await openRow(page, 'Fleeting')
@@ -308,7 +308,7 @@ it('a task that somebody deletes stays open for whoever writes in it, and its wo
     .toMatchObject([{ description: notes }])
 })
 
-it('a deleted task can be had back, and is gone for good a moment later, even on a closed page', async () => {
+it('can undo the deletion of a task for a moment, and then deletes it even if the page is closed', async () => {
   const { id } = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Long plans' } })
   const page = await openTasks()
   const remove = async () => {
@@ -338,7 +338,7 @@ it('a deleted task can be had back, and is gone for good a moment later, even on
   expect([left.length, left[0]?.id === id]).toEqual([1, false])
 }, 90_000)
 
-it('deletes nothing that was neither on screen nor counted in the question', async () => {
+it('only deletes tasks that were listed or included in the confirmation', async () => {
   const page = await openTasks()
   await add(page, 'Parent')
   await row(page, 'Parent').getByLabel('Add subtask').click()
@@ -356,7 +356,7 @@ it('deletes nothing that was neither on screen nor counted in the question', asy
   expect(await titles()).toContain('Hidden child')
 })
 
-it('a new task stands there once while the server is slow, and what is done with it meanwhile arrives', async () => {
+it('shows a new task once while the server is slow, and sends later changes to it', async () => {
   const page = await openTasks()
   await page.reload()
   const isTasks = /\/api\/tasks(\?|$)/
@@ -374,7 +374,7 @@ it('a new task stands there once while the server is slow, and what is done with
   await page.getByLabel('Task Details').getByRole('button', { name: 'Delete Task' }).click()
   await row(page, 'Second thoughts').waitFor({ state: 'detached' })
   await page.evaluate(countRowsInEachFrame, ['Slow one', 'Second thoughts'])
-  // The server doesn't know the task yet.
+  // The server hasn't created the task yet.
   const list = page.waitForResponse((answer) => isTasks.test(answer.url()) && answer.request().method() === 'GET')
   answerLists()
   await list
@@ -386,7 +386,7 @@ it('a new task stands there once while the server is slow, and what is done with
   expect(await page.evaluate(() => [...(window as unknown as { counts: Set<string> }).counts])).toEqual(['1 0'])
 })
 
-/** Runs in the page. Leaves every combination that was on the screen in `window.counts`. */
+/** Runs in the page. Records every displayed combination in `window.counts`. */
 function countRowsInEachFrame(titles: string[]): void {
   const counts = new Set<string>()
   Object.assign(window, { counts })
@@ -398,7 +398,7 @@ function countRowsInEachFrame(titles: string[]): void {
   count()
 }
 
-it('a task made while the server says nothing stands there at once, and on the server once', async () => {
+it('shows a new task at once if the server does not respond, and creates it once', async () => {
   const page = await openTasks()
   const isApi = /\/api\//
   await page.route(isApi, () => {})
@@ -409,7 +409,7 @@ it('a task made while the server says nothing stands there at once, and on the s
   await expect.poll(async () => (await titles()).filter((title) => title === 'Said to nobody'), patient).toHaveLength(1)
 })
 
-it('a task that was deleted just before its page closed is gone on other devices, too', async () => {
+it('deletes a task on other devices if the page was closed right after the deletion', async () => {
   await world.request('/tasks', { method: 'POST', body: { title: 'Last thing' } })
   const page = await openTasks()
   await openRow(page, 'Last thing')
@@ -419,7 +419,7 @@ it('a task that was deleted just before its page closed is gone on other devices
   await expect.poll(titles, { timeout: 3000 }).not.toContain('Last thing')
 })
 
-it('two people change one task from old pages, and both changes stand', async () => {
+it('keeps changes of two users to a task from outdated pages', async () => {
   const { id } = await world.request<Task>('/tasks', {
     method: 'POST',
     body: { title: 'Call Ann', dueDate: '2030-03-05', dueAt: '2030-03-05T09:00' },

@@ -20,7 +20,7 @@ async function openNote(page: Page, note: Note): Promise<void> {
   await editor(page).click()
 }
 
-/** The text alone, without the names at others' cursors. */
+/** The text without the name labels of other users' cursors. */
 const shown = (page: Page) =>
   editor(page).evaluate((content) => {
     const copy = content.cloneNode(true) as HTMLElement
@@ -28,7 +28,7 @@ const shown = (page: Page) =>
     return [...copy.querySelectorAll('.cm-line')].map(({ textContent }) => textContent).join('\n')
   })
 
-it('two browsers write in one paragraph at once, and the same words stand everywhere, once', async () => {
+it('merges concurrent typing of two browsers in one paragraph', async () => {
   const { page: first, note } = await openNewNote(world, 'Both at once', 'markdown')
   await isLive(first)
   await first.keyboard.type('middle')
@@ -54,7 +54,7 @@ it('two browsers write in one paragraph at once, and the same words stand everyw
   await expect.poll(() => shown(second), patience).toBe(text)
 })
 
-it('a server that is killed while two people write loses nothing, and doubles nothing', async () => {
+it('neither loses nor duplicates text when the server is killed while two users type', async () => {
   const { page: first, note } = await openNewNote(world, 'Killed between', 'markdown')
   await isLive(first)
   const second = await world.open()
@@ -74,7 +74,7 @@ it('a server that is killed while two people write loses nothing, and doubles no
   expect(await stored(note)).toBe(await shown(first))
 })
 
-it('words written without a network arrive though nobody opens their note again', async () => {
+it('sends text written offline without reopening the note', async () => {
   const { page: away, note } = await openNewNote(world, 'On the train', 'markdown')
   await isLive(away)
   await away.keyboard.type('One line.')
@@ -88,7 +88,7 @@ it('words written without a network arrive though nobody opens their note again'
   await home.keyboard.press('Control+Home')
   await home.keyboard.type('At home: ')
   await expect.poll(() => stored(note), patience).toBe('At home: One line.')
-  // The note is left, and its window closed.
+  // Leaves the note and closes the window.
   const next = await away.context().newPage()
   await away.close()
   await away.context().setOffline(false)
@@ -98,7 +98,7 @@ it('words written without a network arrive though nobody opens their note again'
   await expect.poll(() => shown(home), patience).toBe(both)
 })
 
-it('a note becomes rich text and Markdown again while somebody writes in it without a network', async () => {
+it('converts a note to rich text and back while another user edits it offline', async () => {
   const { page: away, note } = await openNewNote(world, 'There and back', 'markdown')
   await isLive(away)
   await away.keyboard.type('One line.')
@@ -126,7 +126,7 @@ it('a note becomes rich text and Markdown again while somebody writes in it with
   expect(notes.filter(({ title }) => title.startsWith(note.title))).toHaveLength(1)
 })
 
-it('whoever writes in the middle of a line is taken along into rich text, with every word once', async () => {
+it('switches a user who is typing to rich text without losing or duplicating text', async () => {
   const { page, note } = await openNewNote(world, 'Taken along', 'markdown')
   await isLive(page)
   await page.keyboard.type('one  two')

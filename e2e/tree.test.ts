@@ -9,7 +9,7 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
-it('what the tree does with a note reaches the server and the note on screen', async () => {
+it('applies changes from the tree to the server and the open note', async () => {
   const { page, note } = await openNewNote(world, 'Seen from the tree', 'tiptap-json')
   const stored = () => world.request<Note>(`/notes/${note.id}`)
   const row = page.getByRole('treeitem', { name: /Seen from the tree|Renamed/ })
@@ -30,7 +30,7 @@ it('what the tree does with a note reaches the server and the note on screen', a
   await expect.poll(now, { timeout: 15_000 }).toEqual(['Renamed', 'words on their way', 1])
 })
 
-it('a click with Ctrl opens a document beside the open one, and a low window shows all of its menu', async () => {
+it('opens a second document with Ctrl+click, and shows the whole menu in a low window', async () => {
   const { page } = await openNewNote(world, 'At the left', 'markdown')
   const body = { title: 'At the right', content: 'Beside', contentFormat: 'markdown' }
   await world.request('/notes', { method: 'POST', body })
@@ -38,7 +38,7 @@ it('a click with Ctrl opens a document beside the open one, and a low window sho
   await row.getByText('At the right').click({ modifiers: ['Control'] })
   await expect.poll(() => page.locator('.cm-content').count(), { timeout: 15_000 }).toBe(2)
   await page.setViewportSize({ width: 1000, height: 320 })
-  // A list that scrolls closes its menu.
+  // Scrolling the list closes its menu.
   await row.scrollIntoViewIfNeeded()
   await nextFrames(page)
   await row.click({ button: 'right' })
@@ -48,7 +48,7 @@ it('a click with Ctrl opens a document beside the open one, and a low window sho
   expect(y + height).toBeLessThan(320)
 })
 
-it('a note in the trash says so, and comes back from there; the keyboard is on the next one', async () => {
+it('shows and restores a note in the trash, and moves the focus to the next one', async () => {
   const other = await world.request<Note>('/notes', { method: 'POST', body: { title: 'Thrown after it' } })
   const { page, note } = await openNewNote(world, 'Thrown away', 'markdown')
   for (const { id } of [other, note]) await world.request(`/notes/${id}`, { method: 'PUT', body: { isTrashed: 1 } })
@@ -60,9 +60,9 @@ it('a note in the trash says so, and comes back from there; the keyboard is on t
   await page.locator('[role=option]:focus', { hasText: 'Thrown after it' }).waitFor()
 })
 
-it('a document below another one is made once, though the first answer got lost and its name has changed since', async () => {
+it('creates a child document once after a lost response and a changed name', async () => {
   const { page } = await openNewNote(world, 'Above it', 'markdown')
-  // The page itself tries again for a few seconds.
+  // The page retries for a few seconds.
   await page.route('**/api/knowledge-tree/nodes?*', (route) => route.fetch().then(() => route.abort()))
   await page.getByRole('treeitem', { name: 'Above it' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'New', exact: true }).hover()
@@ -78,7 +78,7 @@ it('a document below another one is made once, though the first answer got lost 
   expect(made.map(({ title }) => title)).toEqual(['Below it'])
 })
 
-it('a second folder and a note are begun while a first folder is on its way, which the server then refuses', async () => {
+it('can create a folder and a note while the creation of another folder is pending and then rejected', async () => {
   for (let index = 0; index < 40; index += 1) {
     await world.request('/notebooks', { method: 'POST', body: { name: `Box ${index}` } })
   }
@@ -90,13 +90,13 @@ it('a second folder and a note are begun while a first folder is on its way, whi
   await page.route('**/api/knowledge-tree/nodes?*', async (route) => {
     if (!route.request().postData()?.includes('Zulu')) return route.continue()
     await isLost
-    // The page would ask again for as long as it hears nothing.
+    // Without a response the page would keep retrying.
     await route.fulfill({ status: 507, json: { error: 'The disk is full.' } })
   })
   const begin = async (kind: string) => {
     await page.getByRole('button', { name: 'Create at the top level' }).click()
     await page.getByRole('menuitem', { name: kind }).click()
-    // Nobody clicks into the field: it has the keyboard.
+    // No click is needed: the field has the focus.
     await page.locator('[data-knowledge-tree-inline-create] input:focus').waitFor()
   }
   await begin('Folder')

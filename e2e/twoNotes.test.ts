@@ -21,7 +21,7 @@ async function addNote(title: string, contentFormat: string, content = ''): Prom
 
 const row = (page: Page, { title }: Note) => page.locator('[role=option][data-note-id]', { hasText: title })
 
-/** The second note comes from the menu of the tree. */
+/** Opens the second note from the tree's menu. */
 async function openBeside(page: Page, note: Note, entry = 'Open in split below'): Promise<Locator> {
   await page.getByRole('treeitem', { name: note.title }).click({ button: 'right' })
   await page.getByText(entry).click()
@@ -32,7 +32,7 @@ async function openBeside(page: Page, note: Note, entry = 'Open in split below')
 
 const text = (pane: Locator) => pane.locator('.ProseMirror, .cm-content').first()
 
-it('two notes written without the server, swapped and closed hold every word once it is back', async () => {
+it('saves all text of two notes that were edited offline, swapped and closed', async () => {
   const left = await addNote('Left', 'tiptap-json')
   const right = await addNote('Right', 'markdown')
   const page = await world.open()
@@ -63,7 +63,7 @@ it('two notes written without the server, swapped and closed hold every word onc
   await expect.poll(() => stored(right), patient).toContain('right words')
 })
 
-it('whoever writes in the second note writes on when the first one goes to the trash', async () => {
+it('keeps the focus in the second note when the first one is moved to the trash', async () => {
   const first = await addNote('Gone', 'markdown', 'start')
   const second = await addNote('Staying', 'tiptap-json')
   const page = await world.open()
@@ -77,7 +77,7 @@ it('whoever writes in the second note writes on when the first one goes to the t
   await expect.poll(() => stored(second), patient).toContain('one two')
 })
 
-it('the same note beside itself follows and takes no keys; opened from the list, the second note shows its last word', async () => {
+it('shows the same note twice with a read-only copy; the second note is up to date when opened from the list', async () => {
   const first = await addNote('First', 'markdown', 'start')
   const second = await addNote('Second', 'tiptap-json')
   const page = await world.open()
@@ -102,7 +102,7 @@ it('the same note beside itself follows and takes no keys; opened from the list,
   await expect.poll(() => stored(first), patient).toBe('start goes on')
 })
 
-it('a cloned page changes nothing around it, and editing it asks first', async () => {
+it('isolates the styles of a cloned page, and asks before editing it', async () => {
   const clone = await addNote(
     'Clone',
     'html',
@@ -147,7 +147,7 @@ it.each<[string, (page: Page) => Promise<void>]>([
   await expect.poll(() => editor(page).innerText(), patient).toBe('and its text')
   expect(await title.inputValue()).toBe('Its title')
 
-  // Who has gone on to another note stays there.
+  // A user who has opened another note stays there.
   const answerSecond = await holdRequests(page, '**/api/notes', 'POST')
   await ask(page)
   await page.keyboard.type(`Left by ${way}`)

@@ -13,16 +13,16 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
-/** `SORNA_SEED` has a run again that went wrong, as far as the machine's own pace allows. */
+/** `SORNA_SEED` repeats a failed run, except for differences in timing. */
 const seed = Number(process.env.SORNA_SEED ?? Date.now() % 1_000_000)
-/** `SORNA_MINUTES=10` goes on for so long. */
+/** `SORNA_MINUTES=10` sets the duration of the run. */
 const duration = Number(process.env.SORNA_MINUTES ?? 0) * 60_000
 const rail = (page: Page, name: string) =>
   page.getByRole('navigation', { name: /navigation/i }).getByRole('button', { name, exact: true })
 
 const switcher = (page: Page) => page.getByRole('button', { name: /^Workspace:/ })
 
-/** How each kind of thing is made. Few wait for the server. Maps have the names of their templates. */
+/** Creates each kind of record, mostly without waiting for the server. Maps are named after their templates. */
 const make: Record<string, (page: Page, name: string) => Promise<void>> = {
   async note(page, name) {
     await page.getByRole('button', { name: 'Create at the top level' }).click()
@@ -57,7 +57,7 @@ const make: Record<string, (page: Page, name: string) => Promise<void>> = {
   },
 }
 
-/** A note that opens meanwhile takes the list of spaces away. */
+/** Retries, because opening a note closes the list of spaces. */
 async function switchTo(page: Page, name: string): Promise<void> {
   const isThere = page.getByRole('button', { name: `Workspace: ${name}` })
   for (let tries = 0; tries < 5 && !(await isThere.isVisible()); tries += 1) {
@@ -98,7 +98,7 @@ it(
     const roll = dice(seed)
     const expected = new Map([...spaces.keys()].map((name) => [name, [] as string[]]))
     const first = await world.open()
-    // Answers take their time, so that people are elsewhere when they come.
+    // Delays responses, so that they arrive after the user has moved on.
     await first.context().route(/\/api\//, async (route) => {
       await new Promise((resolve) => setTimeout(resolve, roll(400)))
       await route.continue().catch(() => {})
@@ -129,7 +129,7 @@ it(
   duration + 240_000,
 )
 
-it('on a shared computer the next person finds nothing of the one before, and is told nothing of their team', async () => {
+it('shows the next user of a shared computer no data or team notifications of the previous one', async () => {
   const next = { username: 'mona', password: 'secret-password' }
   await world.request('/users', { method: 'POST', body: next })
   const { id: workspaceId } = await world.request<{ id: string }>('/workspaces', {

@@ -12,7 +12,7 @@ afterAll(() => world.close())
 
 const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg=='
 
-/** As a word processor writes it: a heading, two pictures, a list. */
+/** A Word document with a heading, two images and a list. */
 function wordFile(title: string): Buffer {
   const office = 'http://schemas.openxmlformats.org'
   const picture = `<w:p><w:r><w:drawing><wp:inline><wp:extent cx="952500" cy="952500"/><wp:docPr id="1" name="dot"/><a:graphic><a:graphicData><pic:pic><pic:blipFill><a:blip r:embed="rId1"/></pic:blipFill></pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`
@@ -36,11 +36,11 @@ function wordFile(title: string): Buffer {
   )
 }
 
-it('a Word document becomes a note with its pictures, also after the line broke, and leaves as one with the last words', async () => {
+it('imports a Word document with its images after a broken connection, and exports it with the latest text', async () => {
   const page = await world.open()
   const named = async () => (await world.request<Note[]>('/notes')).filter(({ title }) => title === 'Yearly report')
 
-  // The second picture doesn't arrive, and nothing can be cleared away.
+  // The upload of the second image fails, and so does the clean-up.
   let uploads = 0
   await page.route('**/api/attachments', (route) => (++uploads === 2 ? route.abort() : route.continue()))
   await page.route('**/api/notes/*', (route) =>

@@ -16,7 +16,7 @@ afterAll(() => world.close())
 const switcher = (page: Page) => page.getByRole('button', { name: /^Workspace:/ })
 const patient = { timeout: 15_000 }
 
-it('gathers a team, and lets one of them go without losing a word', async () => {
+it('creates a team, and removes a member without losing text', async () => {
   const owner = await world.open()
   await switcher(owner).click()
   await owner.getByRole('button', { name: 'Create team workspace' }).click()
@@ -47,7 +47,7 @@ it('gathers a team, and lets one of them go without losing a word', async () => 
   const stored = async () => (await world.request<Note>(`/notes/${note.id}`)).contentText.trim()
   await expect.poll(stored, patient).toBe('Beans in the south.')
 
-  // A module that the owner turns off is gone for everybody, at once.
+  // A module disabled by the owner disappears for all members at once.
   const tasks = guest.getByRole('navigation', { name: /navigation/i }).getByRole('button', { name: 'Tasks' })
   await tasks.waitFor()
   const beside = await world.openBeside(guest)
@@ -62,7 +62,7 @@ it('gathers a team, and lets one of them go without losing a word', async () => 
   await beside.getByLabel('Add a new task').waitFor()
   expect(await beside.getByLabel('Add a new task').inputValue()).toBe('Sharpen the')
 
-  // Whoever only reads is offered nothing that would be refused.
+  // Users with read-only access see no actions that the server would reject.
   const [, { userId }] = await world.request<[WorkspaceMember, WorkspaceMember]>(`/workspaces/${team!.id}/members`)
   const give = (role: string) =>
     world.request(`/workspaces/${team!.id}/members/${userId}`, { method: 'PUT', body: { role } })
@@ -79,7 +79,7 @@ it('gathers a team, and lets one of them go without losing a word', async () => 
   await newNote.waitFor()
   await pin(false).waitFor()
 
-  // Nor is anybody, while notes are off.
+  // The same applies to all members while notes are disabled.
   await offer({ notes: false })
   await pin(true).waitFor()
   expect(await guest.getByRole('button', { name: 'Share Note' }).isDisabled()).toBe(true)

@@ -19,7 +19,7 @@ const unusedFeatures = [
   'WebUIOmniboxFullPopup',
   'PreloadTopChromeWebUI',
   'SpareRendererForSitePerProcess',
-  // What Playwright itself leaves out: this list takes the place of its own.
+  // Features that Playwright disables by default, because this list replaces its own.
   'AvoidCorsURLLoaderRestartOnRedirect',
   'AvoidUnnecessaryBeforeUnloadCheckSync',
   'DestroyProfileOnBrowserClose',
@@ -37,25 +37,25 @@ const unusedFeatures = [
 interface WindowOptions extends BrowserContextOptions {
   signedIn?: boolean
   path?: string
-  /** Where the server is to be found, if a proxy stands before it. */
+  /** The URL to open, if a proxy is used. */
   at?: string
-  /** Something on the way lets no socket through: Markdown notes are saved as a whole, each on its own. */
+  /** Blocks WebSockets, as some proxies do: Markdown notes are then saved with ordinary requests. */
   withoutSocket?: boolean
 }
 
-/** A server with an empty data folder, which every journey file has for itself, and a browser. */
+/** A browser and a server with an empty data folder, separate for each test file. */
 export interface World {
   url: string
   browser: Browser
-  /** A new window with storage of its own, signed in as the administrator unless told otherwise. */
+  /** Opens a window with separate storage, signed in as the administrator by default. */
   open(options?: WindowOptions): Promise<Page>
-  /** Another window of the same browser profile. */
+  /** Opens another window of the same browser profile. */
   openBeside(page: Page, path?: string): Promise<Page>
   /** `settings`: further environment variables. */
   startServer(settings?: Record<string, string>): Promise<void>
-  /** Without warning, as a power cut would. */
+  /** Kills the server, like a power failure. */
   stopServer(): Promise<void>
-  /** A request as the administrator, past the client. */
+  /** Sends an API request as the administrator, without the client. */
   request<T>(path: string, init?: { method?: string; body?: unknown }): Promise<T>
   close(): Promise<void>
 }
@@ -90,7 +90,7 @@ export async function createWorld(): Promise<World> {
     throw new Error('The server did not start.')
   }
 
-  /** A journey that fails before it has started the server again leaves the next one a server all the same. */
+  /** Stops the server, and restarts it after the test if the test hasn't done so. */
   async function stopServer() {
     onTestFinished(async () => {
       if (!server) await startServer()
@@ -107,7 +107,7 @@ export async function createWorld(): Promise<World> {
     await ended
   }
 
-  /** Each window has a session of its own, as if somebody had signed in there. */
+  /** Creates a separate session for each window. */
   async function startSession() {
     const { token } = await request<{ token: string }>('/auth/login', { method: 'POST', body: admin })
     return { name: tokenKey, value: token }
@@ -165,8 +165,8 @@ export async function createWorld(): Promise<World> {
 }
 
 /**
- * What a browser remembers that has been here before: the note list was opened, the news were read. A journey about
- * either begins with `storageState: undefined`.
+ * Local storage of a returning user: the note list is open and the release notes were read. Tests of these start with
+ * `storageState: undefined`.
  */
 export const usedBefore = [
   { name: 'sorna-note-workspace-layout', value: 'three-column' },
@@ -174,16 +174,15 @@ export const usedBefore = [
 ]
 
 /**
- * For all windows of a browser profile: they close when the test ends. Once it has nothing to do, a page fetches what it
- * needs for times without the server, which is half of all that it ever does in a journey: here it waits for
- * `fetchAhead`.
+ * Prepares a browser profile, which is closed when the test ends. Idle pages normally load data for offline use, which
+ * would take half of the test time: here they only do so when `fetchAhead` is called.
  */
 export async function prepareWindows(context: BrowserContext): Promise<void> {
   onTestFinished(() => context.close())
   await context.addInitScript(() => {
     const whenIdle = window.requestIdleCallback
     window.requestIdleCallback = (work, options) => {
-      // The longest wait of all (`useLoadingAhead`).
+      // Only `useLoadingAhead` uses this timeout.
       if (options?.timeout !== 10_000) return whenIdle(work, options)
       Object.assign(window, { fetchAhead: work })
       return 0
@@ -191,15 +190,14 @@ export async function prepareWindows(context: BrowserContext): Promise<void> {
   })
 }
 
-/** For journeys that go on without the server: resolves once the page has all that it fetches ahead. */
+/** Loads all data for offline use. Call before the server is stopped. */
 export async function fetchAhead(page: Page): Promise<void> {
   await page.waitForFunction(() => 'fetchAhead' in window)
   await page.evaluate(() => (window as unknown as { fetchAhead(): Promise<void> }).fetchAhead())
 }
 
 /**
- * For journeys that close a page or kill its browser: resolves once the text is in the browser's database, which outlives
- * both.
+ * Resolves when the text is stored in the browser's database. Call before closing a page or killing its browser.
  */
 export async function untilOnDisk(page: Page, text: string): Promise<void> {
   const read = async () => {
@@ -214,7 +212,7 @@ export async function untilOnDisk(page: Page, text: string): Promise<void> {
   await expect.poll(read).toContain(text)
 }
 
-/** Runs in the page. Gives the copy of its local storage, and the updates of each Markdown note's document. */
+/** Runs in the page. Returns the copy of its local storage, and the updates of each Markdown note's document. */
 async function readDatabases(): Promise<{ texts: string[]; documents: number[][][] }> {
   const answerTo = <T>(request: IDBRequest<T>) =>
     new Promise<T>((resolve, reject) => {
@@ -237,7 +235,7 @@ async function readDatabases(): Promise<{ texts: string[]; documents: number[][]
   }
 }
 
-/** A slow connection: what the page sends by this method waits until the returned function is called. */
+/** Simulates a slow connection: holds requests with this method until the returned function is called. */
 export async function holdRequests(page: Page, url: string | RegExp, method: string): Promise<() => void> {
   let release = () => {}
   const isReleased = new Promise<void>((resolve) => {
@@ -250,13 +248,13 @@ export async function holdRequests(page: Page, url: string | RegExp, method: str
   return release
 }
 
-/** What stands on the page after its next two frames also follows from what it had heard before. */
+/** Resolves after two frames, when the page has rendered all data received before. */
 export const nextFrames = (page: Page) =>
   page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
 
 export const editor = (page: Page) => page.locator('.ProseMirror, .cm-content').first()
 
-/** An empty note, opened in a window of its own, the caret in its text. */
+/** Creates an empty note and opens it in a new window, with the caret in its text. */
 export async function openNewNote(
   world: World,
   title: string,
@@ -280,14 +278,14 @@ export async function signIn(page: Page, account = admin): Promise<void> {
   })
 }
 
-/** Enough where a second factor is asked for next. */
+/** Submits username and password, without waiting for the sign-in: a second factor may follow. */
 export async function enterPassword(page: Page, account = admin): Promise<void> {
   await page.locator('input[autocomplete="username"]').fill(account.username)
   await page.locator('input[autocomplete="current-password"]').fill(account.password)
   await page.keyboard.press('Enter')
 }
 
-/** A browser that was killed, started anew. So soon after it, it may have forgotten the sign-in itself. */
+/** Restarts a killed browser, and signs in again if the session wasn't written to disk. */
 export async function restartBrowser(profile: string, { url }: World): ReturnType<typeof startBrowser> {
   const browser = await startBrowser(profile)
   await browser.page.goto(url)
@@ -299,13 +297,13 @@ export async function restartBrowser(profile: string, { url }: World): ReturnTyp
 
 let sharedBrowser: Browser | undefined
 
-/** Files that follow one another in one process share it. It ends with that process. */
+/** The browser is shared by all test files of a process, and closed when the process ends. */
 async function openBrowser(): Promise<Browser> {
   if (!sharedBrowser?.isConnected()) sharedBrowser = await chromium.launch(browserSettings())
   return sharedBrowser
 }
 
-/** Without what a browser keeps ready for people: suggestions at its address bar, and a process for the next page. */
+/** Disables features that tests don't need, such as address suggestions and spare processes. */
 const browserSettings = () => ({
   executablePath: findChromium(),
   args: ['--disable-gpu', '--disable-quic', `--disable-features=${unusedFeatures.join()}`],
@@ -323,7 +321,7 @@ function freePort(): Promise<number> {
   })
 }
 
-/** A browser with a profile on the disk. `kill` ends all its processes at once, as a power cut would. */
+/** Starts a browser with a profile on disk. `kill` ends all its processes at once, like a power failure. */
 export async function startBrowser(profile: string): Promise<{ page: Page; kill(): Promise<void> }> {
   const context = await chromium.launchPersistentContext(profile, { ...browserSettings(), locale: 'en-US' })
   await context.addInitScript((entries) => {

@@ -4,7 +4,7 @@ import type { Note, Notebook } from '@/api/records'
 import { createWorld, signIn, untilOnDisk, type World } from './world'
 
 let world: World
-/** For a busy computer. */
+/** A long timeout for busy machines. */
 const patient = { timeout: 15_000 }
 
 beforeAll(async () => {
@@ -29,7 +29,7 @@ const paragraph = (words: string) => ({
 const stored = (id: string) => world.request<Note>(`/notes/${id}`)
 
 describe('writing', () => {
-  it('takes a newcomer from the sign-in page to a first note that stays', async () => {
+  it('lets a new user sign in and create a first note', async () => {
     const page = await world.open()
     await page.getByRole('button', { name: 'New Note' }).first().click()
     await page.getByRole('menuitem').first().click()
@@ -43,7 +43,7 @@ describe('writing', () => {
     await expect.poll(() => text(page).innerText(), patient).toContain('The very first words.')
   })
 
-  it('is only undone where one writes', async () => {
+  it('only undoes changes in the focused note', async () => {
     const { id } = await makeNote('Spring cleaning', JSON.stringify(paragraph('Windows')))
     const page = await world.open()
     await card(page, 'Spring cleaning').click(patient)
@@ -57,7 +57,7 @@ describe('writing', () => {
     expect(await text(page).innerText()).toContain('and curtains')
   })
 
-  it('needs no mouse for a new note, and takes its first word whole from an input method', async () => {
+  it('creates a note by keyboard, and keeps its first word composed with an input method', async () => {
     const page = await world.open()
     await card(page, '').first().waitFor()
     const inputMethod = await page.context().newCDPSession(page)
@@ -74,7 +74,7 @@ describe('writing', () => {
     await expect.poll(async () => (await written())?.contentText, patient).toBe('你好')
   })
 
-  it('begins new notes where they can be written in, though notes open locked and as their preview', async () => {
+  it('opens new notes for editing, even if notes open locked and in preview by default', async () => {
     const preferences = { lockOnOpen: true, markdownDefaultViewMode: 'preview' }
     await world.request('/user-preferences', { method: 'PUT', body: preferences })
     const page = await world.open()
@@ -94,7 +94,7 @@ describe('writing', () => {
     await world.request('/user-preferences', { method: 'PUT', body: usual })
   })
 
-  it('keeps the last word when another note is opened without a pause', async () => {
+  it('keeps the last word when another note is opened immediately', async () => {
     const [first, second] = [await makeNote('One before'), await makeNote('One after')]
     const page = await world.open()
     await card(page, first.title).click()
@@ -107,7 +107,7 @@ describe('writing', () => {
     expect((await stored(first.id)).contentText).toBe('last word of the one before')
   })
 
-  it('lets the caret go to the beginning right after the first click', async () => {
+  it('can move the caret to the beginning right after the first click', async () => {
     await makeNote('Just opened', JSON.stringify(paragraph('comes second')))
     const page = await world.open()
     await card(page, 'Just opened').click()
@@ -117,7 +117,7 @@ describe('writing', () => {
     await expect.poll(() => text(page).innerText(), patient).toBe('First, then comes second')
   })
 
-  it('brings a heading to the top at the first click in the outline, and the next words into it', async () => {
+  it('scrolls to a heading on the first click in the outline, and sets the caret there', async () => {
     const days = Array.from({ length: 9 }, (_, day) => [
       { type: 'heading', attrs: { level: 2 }, content: [{ type: 'text', text: `Day ${day}` }] },
       ...Array.from({ length: 12 }, () => paragraph('We walked.').content).flat(),
@@ -141,7 +141,7 @@ describe('writing', () => {
     }
   })
 
-  it('shows a change from another window while nobody types here', async () => {
+  it('shows a change from another window while the user is not typing', async () => {
     const note = await makeNote('Shared between windows')
     const [here, there] = [await world.open(), await world.open()]
     for (const page of [here, there]) await card(page, note.title).click()
@@ -160,7 +160,7 @@ describe('writing', () => {
     await expect.poll(async () => (await stored(note.id)).content, patient).toContain('- two **bold**')
   })
 
-  it('goes to the end of a note that ends with a table, doesn’t move when the caret enters it, and adds a column with each click', async () => {
+  it('moves the caret past a table at the end, keeps the layout stable, and adds a column with each click', async () => {
     const cell = (words: string) => ({ type: 'tableCell', content: paragraph(words).content })
     const rows = [
       ['one', 'two'],
@@ -170,7 +170,7 @@ describe('writing', () => {
     const note = await makeNote('Ends with a table', JSON.stringify({ type: 'doc', content }))
     const page = await world.open()
     await card(page, note.title).click()
-    // Where the toolbar's buttons for tables need another row.
+    // At this width, the table buttons need a second toolbar row.
     await page.setViewportSize({ width: 1024, height: 800 })
     await text(page).getByText('above').click()
     const top = async () => (await text(page).boundingBox())?.y
@@ -188,7 +188,7 @@ describe('writing', () => {
     }
   })
 
-  it('makes a row of a table higher, wherever near its edge it is taken', async () => {
+  it('resizes a table row from anywhere near its edge', async () => {
     const row = { type: 'tableRow', content: [{ type: 'tableCell', content: [{ type: 'paragraph' }] }] }
     await makeNote('Rows', JSON.stringify({ type: 'doc', content: [{ type: 'table', content: [row, row] }] }))
     const page = await world.open()
@@ -209,8 +209,8 @@ describe('writing', () => {
   })
 })
 
-describe('without the server', () => {
-  it('keeps what is written in two notes until the server is back', async () => {
+describe('while offline', () => {
+  it('keeps the text of two notes until the server is back', async () => {
     const [first, second] = [await makeNote('Away one'), await makeNote('Away two')]
     const page = await world.open()
     for (const note of [first, second]) {
@@ -235,7 +235,7 @@ describe('without the server', () => {
     await expect.poll(async () => (await stored(first.id)).contentText, { timeout: 20_000 }).toBe('this one too')
   })
 
-  it('loses neither of two sentences written in two windows', async () => {
+  it('keeps both sentences written in two windows', async () => {
     const note = await makeNote('Two hands', JSON.stringify(paragraph('common ground')))
     const page = await world.open()
     const beside = await world.openBeside(page)
