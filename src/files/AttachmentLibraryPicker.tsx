@@ -165,7 +165,7 @@ function Row({ id, file, active, onPoint, onSelect }: RowProps) {
   const dot = filename.lastIndexOf('.')
   const note = primaryNote?.title ? ` · ${primaryNote.title}` : ''
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: the search field hears the keys for the whole list
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the search field handles the keyboard for the list
     // biome-ignore lint/a11y/useFocusableInteractive: as above
     <div
       id={id}

@@ -45,7 +45,7 @@ export function SyncStatusButton({
   compact = false,
   size,
 }: SyncStatusButtonProps) {
-  // Draws anew when the language changes, and as time passes.
+  // Renders again when the language changes, and as time passes.
   useTranslation()
   useNow()
   const isSettling = useSettling()

@@ -174,7 +174,7 @@ const FileRow = memo(function FileRow({
 /** Keeps clicks on the buttons inside from triggering the row. */
 function Own({ children }: { children: ReactNode }) {
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: the buttons inside hear the keys
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the buttons inside handle the keyboard
     // biome-ignore lint/a11y/noStaticElementInteractions: it does nothing itself
     <span onClick={(event) => event.stopPropagation()} className="flex justify-end">
       {children}

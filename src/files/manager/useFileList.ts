@@ -87,7 +87,7 @@ export function useFileList({ isHost, onChoice }: { isHost: boolean; onChoice():
     }
   }, [ask])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another question, another page
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reloads when the query changes
   useEffect(() => void loadPage(), [loadPage, query, isHost])
 
   // Ignores pending responses after unmounting.

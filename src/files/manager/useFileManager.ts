@@ -41,7 +41,7 @@ export function useFileManager() {
   const { shown, loadPage, choose, beginAnew } = list
   const now = useLatest({ openId, busy, selectedIds, selection, dropShown: list.dropShown })
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the selection is the one that holds then
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the listeners read the latest selection
   useEffect(() => {
     watchFileChanges()
     let timer: ReturnType<typeof setTimeout> | undefined
@@ -259,7 +259,7 @@ function useFileCommands({ open, toggle, removeShown }: FileCommands) {
   const now = useLatest({ downloadingId })
 
   /** The functions keep their identity, so that only changed cards are rendered again. */
-  // biome-ignore lint/correctness/useExhaustiveDependencies: they read what holds now
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the functions read the latest state
   const onFile = useMemo(
     () => ({
       open,

@@ -51,7 +51,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
     [write, note, controller, onClose, t],
   )
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it begins with the dialog, not with every change of the note
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once, when the dialog opens
   useEffect(() => void start(), [])
 
   const copy = async (words: string, done: string) => {

@@ -43,7 +43,7 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
     [write, note, controller, onClose, t],
   )
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it begins with the dialog, not with every change of the note
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once, when the dialog opens
   useEffect(() => void start(), [])
 
   const copy = async (failure = t('common.copyFailed')) => {

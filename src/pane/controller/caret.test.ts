@@ -52,13 +52,13 @@ const other = (format: Format): Format => (format === 'markdown' ? 'tiptap-json'
 const places = [
   ['in a word', 'one tw‸o\n\nthree', 'X', 'one twXo\n\nthree'],
   ['between two words', 'one ‸two', 'X ', 'one X two'],
-  ['behind a space', 'one ‸\n\ntwo', 'X', 'one X\n\ntwo'],
+  ['after a space', 'one ‸\n\ntwo', 'X', 'one X\n\ntwo'],
   ['at the start of a line', 'one\n\n‸two', 'X', 'one\n\nXtwo'],
-  ['in a paragraph just begun', 'one\n\n‸\n\ntwo', 'X', 'one\n\nX\n\ntwo'],
-  ['in an entry just begun', '1. one\n2. ‸\n\ntwo', 'X', '1. one\n2. X\n\ntwo'],
+  ['in a new paragraph', 'one\n\n‸\n\ntwo', 'X', 'one\n\nX\n\ntwo'],
+  ['in a new list item', '1. one\n2. ‸\n\ntwo', 'X', '1. one\n2. X\n\ntwo'],
   ['below a table', '| one |\n| --- |\n| two |\n\n‸\n\nthree', 'X', '| one |\n| --- |\n| two |\n\nX\n\nthree'],
   ['below a footnote', 'one\n\ntwo[^1]\n\n[^1]: note\n\n‸', 'X', 'one\n\ntwo[^1]\n\n[^1]: note\n\nX'],
-  ['with keys that change what is there', 'one two‸', ['Backspace', 'Backspace', 'X', 'Enter', 'Y'], 'one tX\n\nY'],
+  ['with Backspace and Enter', 'one two‸', ['Backspace', 'Backspace', 'X', 'Enter', 'Y'], 'one tX\n\nY'],
 ] as const
 
 it.each((['markdown', 'tiptap-json'] as const).flatMap((format) => places.map((place) => [format, ...place] as const)))(

@@ -63,8 +63,8 @@ describe('writing', () => {
   })
 
   it.each([
-    ['leaves a note that was closed to its reader', '', undefined],
-    ['but not from under somebody who writes', 'old, and a sentence that', 'n1'],
+    ['closes a note that the user lost access to', '', undefined],
+    ['keeps such a note open while the user is typing', 'old, and a sentence that', 'n1'],
   ])('%s', async (_, words, shown) => {
     const { pane } = await openNote()
     const { realtimeClient } = await import('@/api/realtime')
@@ -168,11 +168,11 @@ describe('writing', () => {
     ['server stopped', () => Object.assign(server, { isDown: true }), 'queued'],
     ['server refuses', () => (server.before = () => ({ status: 403, body: { error: 'no' } })), 'error'],
     [
-      'notes are switched off',
+      'notes are disabled',
       () => (server.before = () => ({ status: 403, body: { error: 'no', code: 'FEATURE_DISABLED' } })),
       'queued',
     ],
-  ] as const)('%s: the text waits on this device', async (_case, breakServer, syncStatus) => {
+  ] as const)('%s: keeps the text on this device', async (_case, breakServer, syncStatus) => {
     const { pane, page } = await openNote()
     breakServer()
     expect(await pane.type('kept')).toBe(false)
@@ -383,7 +383,7 @@ describe('changes made elsewhere', () => {
 
   it.each([
     ['locked', { isLocked: 1 as const }],
-    ['closed to its writer', { permission: 'read' as const }],
+    ['read-only', { permission: 'read' as const }],
   ])('keep the title if the note is %s before the local text and title arrive', async (_, changes) => {
     const { pane, page } = await openNote()
     server.isDown = true
@@ -439,7 +439,7 @@ describe('closing the page', () => {
   it.each([
     ['text', (pane: { editor: { type(text: string): void } }) => pane.editor.type('last'), { content: 'last' }],
     ['a title alone', (pane: { editor: { typeTitle(t: string): void } }) => pane.editor.typeTitle('T'), { title: 'T' }],
-  ])('%s reaches the server with the next start, without opening the note', async (_case, write, expected) => {
+  ])('sends %s at the next start, without opening the note', async (_case, write, expected) => {
     const { pane } = await openNote()
     server.isDown = true
     write(pane)
@@ -551,8 +551,8 @@ const inBlocks = (text: string) => {
 
 describe('unsent text of a note that other users have edited', () => {
   const meetings = {
-    'the line to the server opens': () => window.dispatchEvent(new Event('online')),
-    'the page is left': () => window.dispatchEvent(new Event('pagehide')),
+    'the connection opens': () => window.dispatchEvent(new Event('online')),
+    'the page is closed': () => window.dispatchEvent(new Event('pagehide')),
   }
   it.each(Object.entries(meetings))(
     'is never taken for a newer version when %s before both are merged',
@@ -778,8 +778,8 @@ describe('converting', () => {
 
   it.each<[string, Partial<Note>]>([
     ['locked', { isLocked: 1 }],
-    ['thrown away', { isTrashed: 1 }],
-    ['closed to its writer', { permission: 'read' }],
+    ['in the trash', { isTrashed: 1 }],
+    ['read-only', { permission: 'read' }],
   ])('on another device, where the note is then %s, saves unsent text as a copy', async (_, changes) => {
     const { pane, page, tell } = await openNote('n1', inBlocks('a:one b:two'))
     server.change('n1', { content: 'one\n\ntwo', contentFormat: 'markdown', ...changes })
@@ -996,7 +996,7 @@ describe('manual sync', () => {
   it.each([
     ['takes a newer copy', null, 'newer', ['newer']],
     ['never overwrites one', 'mine', 'newer', ['mine', 'newer']],
-    ['sends what waits', 'mine', null, ['mine']],
+    ['sends unsaved text', 'mine', null, ['mine']],
   ])('%s', async (_case, typed, remote, texts) => {
     const { pane, page } = await openNote()
     if (remote) server.change('n1', { content: remote })

@@ -21,8 +21,8 @@ const answerTimeout = 30_000
 const checkDelay = 500
 
 /**
- * Rewrites the note on screen in the other format. Everything typed is saved first; then the server's own text is what
- * gets converted, so that nobody's words are replaced.
+ * Converts the open note to the other format. Saves everything typed first and then converts the server's text, so that
+ * changes of other users are kept.
  */
 export async function convertNote(session: NoteSession, target: TargetFormat, isLocked: boolean): Promise<void> {
   if (!session.isShown || session.flags.isConverting) return

@@ -312,7 +312,7 @@ function useSyncStatus(session: NoteSession | null): void {
   const status = useAppValue(({ syncStatus }) => syncStatus)
   const lastSynced = useAppValue(({ lastSyncedAt }) => lastSyncedAt)
   const actions = useAppActions()
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every further save shows "saved" anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each save restarts the timer
   useEffect(() => {
     if (status !== 'saving' && session) applyDeferredVersion(session)
     if (status !== 'saved') return

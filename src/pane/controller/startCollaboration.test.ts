@@ -174,7 +174,7 @@ it('stays in the shared document if only the realtime connection is blocked and 
   // The page sends the same once more.
   await act(() => pane.controller.bringToServer())
   await write(' of it')
-  // From then on nobody has to ask for it.
+  // From then on, no request is needed.
   await act(() => vi.waitUntil(() => documents.text('n1') === 'last line, and more of it', 8000))
   await act(() => vi.waitUntil(() => pane.state.activeNote?.version === server.notes.get('n1')?.version))
   expect([page.isSharedHere('n1'), page.loadOfflineQueue()]).toEqual([true, []])
@@ -200,9 +200,9 @@ it('keeps text that a crashed server has lost, although it had announced a newer
 })
 
 it.each([
-  ['its flags, and the text stays that of the document', 'markdown', { content: 'last line', isPinned: 1 }],
-  ['all of it, when the note has got another format', 'tiptap-json', { content: '{"type":"doc"}' }],
-] as const)('a note that is open in its document takes from a newer copy %s', async (_, contentFormat, expected) => {
+  ['its flags but not its text', 'markdown', { content: 'last line', isPinned: 1 }],
+  ['everything if it was converted', 'tiptap-json', { content: '{"type":"doc"}' }],
+] as const)('a note in a shared document takes from a newer copy %s', async (_, contentFormat, expected) => {
   const { pane } = await openSharedNote()
   const { applyRevalidated } = await import('@/notes/useNoteLoader')
   await pane.settled()

@@ -8,7 +8,7 @@ import type { NoteSession } from './state'
  * retries in case the server is unreachable.
  */
 export function useYjsProvider(session: NoteSession | null, isEnabled: boolean, isWritable: boolean): void {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with another right, the server is asked anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reconnects when the permission changes
   useLayoutEffect(() => {
     if (!session || !isEnabled) return
     let isCurrent = true

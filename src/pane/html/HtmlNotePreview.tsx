@@ -91,7 +91,7 @@ function Clip({ note, onTagsChange, onHeadingsChange, onEditorReady }: HtmlPrevi
     return () => container.removeEventListener('click', open)
   }, [html])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another text, another outline
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the outline depends on the rendered HTML
   useEffect(() => onHeadingsChange?.(buildHtmlOutline(content.current)), [html, onHeadingsChange])
   useEffect(() => {
     onEditorReady?.((index) => {
@@ -116,7 +116,7 @@ function Clip({ note, onTagsChange, onHeadingsChange, onEditorReady }: HtmlPrevi
             />
           </div>
         )}
-        {/* Twice: a clip can restyle its host, but not what stands around it. */}
+        {/* Two wrappers: a clip's styles can change the shadow host, but not its parent. */}
         <div className="[contain:layout_paint]">
           <div ref={host} className="[contain:layout_paint]" />
         </div>

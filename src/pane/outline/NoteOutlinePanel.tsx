@@ -37,7 +37,7 @@ export function NoteOutlinePanel({
         '@max-[560px]:absolute @max-[560px]:inset-y-0 @max-[560px]:right-0 @max-[560px]:z-20 @max-[560px]:shadow-floating',
       )}
     >
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: a width is nothing that the keyboard needs to reach */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: resizing is optional and needs no keyboard access */}
       <div
         title={t('pane.resizeOutline')}
         onPointerDown={onResizeStart}

@@ -109,7 +109,7 @@ function Drawing({ graph: { nodes, edges }, noteId, onOpen }: DrawingProps) {
   const { width, height, places } = useMemo(() => layOutGraph(nodes), [nodes])
   const frame = useRef<HTMLDivElement>(null)
   const isWide = width > 420
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another size begins in its middle, too
+  // biome-ignore lint/correctness/useExhaustiveDependencies: centers the graph again when its size changes
   useLayoutEffect(() => {
     const { current: element } = frame
     if (!element) return

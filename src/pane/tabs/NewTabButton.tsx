@@ -105,7 +105,7 @@ function NotebookList({ onSelect }: { onSelect(notebookId: string): void }) {
             key={id}
             type="button"
             title={label}
-            // biome-ignore lint/a11y/noAutofocus: the entry that had the keyboard has just made way for this list
+            // biome-ignore lint/a11y/noAutofocus: this list replaces the menu entry that had the focus
             autoFocus={index === 0}
             onClick={() => onSelect(id)}
             className="ui-menu-item"
