@@ -1,5 +1,5 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { PresenceUser } from '@/api/realtime'
 import type { MindMap, Note } from '@/api/records'
 import { startTestServer, type TestServer, type Visitor } from './tests/testServer'
 
@@ -9,7 +9,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-it('lets an account into fifty windows at once, and nobody else pays for it', async () => {
+it('allows fifty connections per account without affecting others', async () => {
   const ann = await server.register('ann')
   const windows = await Promise.all(Array.from({ length: 50 }, () => ann.listen()))
   await expect(ann.listen()).rejects.toThrow('refused')
@@ -18,27 +18,30 @@ it('lets an account into fifty windows at once, and nobody else pays for it', as
   await expect.poll(() => ann.listen().then(Boolean, () => false)).toBe(true)
 })
 
-it('tells a page that asks that the line still stands', async () => {
+it('answers pings', async () => {
   const page = await (await server.register('ping')).listen()
   page.send({ type: 'ping' })
   await page.next('pong')
 })
 
-it('tells at most five times a second who is in a note, and in the end what is true', async () => {
+it('reports presence at most five times a second, and finally the current state', async () => {
   const cora = await server.register('cora')
   const { id: noteId } = (await cora.ask<Note>('/notes', { method: 'POST', body: { title: 'Shared' } })).body
   const [reader, writer] = [await cora.listen(), await cora.listen()]
   reader.send({ type: 'subscribe', room: `note:${noteId}` })
+  const begun = performance.now()
   for (let change = 0; change < 101; change += 1) writer.send({ type: 'presence', noteId, editing: change % 2 === 0 })
-  await sleep(600)
-  const told = reader.waiting().filter((type) => type === 'presence').length
-  expect(told).toBeLessThan(6)
-  let last = await reader.next('presence')
-  for (let taken = 1; taken < told; taken += 1) last = await reader.next('presence')
-  expect(last.users).toMatchObject([{ connectionId: writer.connectionId, editing: true }])
+  writer.send({ type: 'ping' })
+  await writer.next('pong')
+  reader.send({ type: 'presence', noteId, editing: false })
+  let count = 0
+  let users: PresenceUser[] = []
+  for (; users.length < 2; count += 1) ({ users = [] } = await reader.next('presence'))
+  expect(count).toBeLessThan(3 + (performance.now() - begun) / 200)
+  expect(users).toContainEqual(expect.objectContaining({ connectionId: writer.connectionId, editing: true }))
 })
 
-it('tells of mind maps and moments only those who may see them, and nothing of what stands there', async () => {
+it('reports changes of mind maps and moments only to permitted users, without their content', async () => {
   const [dora, emil, stranger] = [
     await server.register('dora'),
     await server.register('emil'),
@@ -66,7 +69,10 @@ it('tells of mind maps and moments only those who may see them, and nothing of w
   expect(await reader.next('moments:changed')).toMatchObject({ workspaceId })
   await post(dora, '/mindmaps', { title: 'Her own' })
   await post(dora, '/diary', { contentText: 'Her own' })
-  await sleep(100)
+  for (const window of [reader, outside]) {
+    window.send({ type: 'ping' })
+    await window.next('pong')
+  }
   expect(reader.waiting()).toEqual([])
   expect(outside.waiting()).toEqual([])
 })

@@ -16,17 +16,17 @@ import { listRoutes, type Route } from './testRoutes'
 import { startTestServer, type TestServer, type Visitor } from './testServer'
 
 /*
- * One account sends every route the worst of each kind in each field that it asks for. New routes and fields are covered
- * by themselves, since whatever is read of a request is noted here. `npm run bench floods` sends more and longer values, and
- * measures how long each request keeps the server's thread from others.
+ * Sends extreme values in every field of every route. New routes and fields are covered automatically, because the test
+ * records which fields a route reads. `npm run bench floods` sends more and longer values, and measures how long each
+ * request blocks the server's thread.
  */
 
 type Fields = Record<string, unknown>
 
 const isLong = floodSeconds > 0
-/** Characters of a text in a request: without measurements, just more than fields hold that have no rule of their own. */
+/** Length of the long texts. Without measurements, just above the default limit of fields. */
 const textLength = isBench ? 300_000 : 21_000
-/** A request has room for it. */
+/** The longest text that fits into a request. */
 const maxTextLength = 30 * 2 ** 20
 
 const asked = vi.hoisted(() => {
@@ -34,7 +34,7 @@ const asked = vi.hoisted(() => {
   /** Fields whose texts may be as long as the request. */
   const unlimited = new Set<string>()
 
-  /** The same record, which notes what is read of it. Work that goes on after its answer is heard no longer. */
+  /** Wraps a record to collect the names of the fields that are read before the answer. */
   function noted<T>(value: T, place = ''): T {
     if (typeof value !== 'object' || value === null || Array.isArray(value)) return value
     const { names } = current
@@ -87,7 +87,7 @@ vi.mock('../rights/auth', async (load) => {
   }
 })
 
-/** Each takes a tenth of a second, on threads of its own. */
+/** Hashes a password, which takes a tenth of a second in another thread. */
 vi.mock('../rights/passwords', () => {
   const hash = async (password: string) => `hash of ${password.length}`
   const isSame = async (password: string, stored: string) => stored === (await hash(password))
@@ -102,7 +102,7 @@ vi.mock('../rights/passwords', () => {
 function textsOf(length: number): Fields {
   const repeated = (text: string) => text.repeat(length / (JSON.stringify(text).length - 2))
   return {
-    // Lines as people write them: each import turns thousands of them into paragraphs.
+    // Lines of normal length, of which each import converts thousands.
     'a long text': repeated(`${'aa bb '.repeat(10)}\n`),
     'a long word': repeated('a'),
     brackets: repeated('[a](<'),
@@ -114,13 +114,13 @@ function textsOf(length: number): Fields {
 }
 
 const { brackets, quotes, code, ...shortTexts } = textsOf(textLength)
-/** Of some, only a measurement shows what they do. */
+/** Some texts are only used for measurements. */
 const texts: Fields = isBench ? { ...shortTexts, brackets, quotes, code } : shortTexts
 
 const values: Fields = {
   'many small values': Array.from({ length: 1000 }, () => ({})),
   'a deep value': JSON.parse(`${'{"content":['.repeat(900)}${']}'.repeat(900)}`),
-  // As long as a list may be, of things that nobody has, and longer.
+  // Lists of unknown ids, with the maximum length and longer.
   'many unknown ids': Array.from({ length: isBench ? 50_000 : 1000 }, () => randomUUID()),
   'many unknown things': Array.from({ length: isLong ? 50_000 : 1000 }, () => ({
     id: randomUUID(),
@@ -134,12 +134,12 @@ const values: Fields = {
   'a number below all bounds': -1e308,
 }
 
-/** Whatever else such a text says, it is refused in the same way. */
+/** Errors that don't depend on the content of the text. */
 const refusesTexts = /too long|not an id|must be a list/
-/** Long lists take a while to send, and most fields are texts. */
+/** Long lists are sent last, because they are slow and most fields are texts. */
 const refusesLists = /must be a (?:text|number)|not an id/
 const isLongList = /^(?:too )?many (?:unknown|ids)/
-/** Addresses are short, and hold only texts. */
+/** Values for query parameters, which are short texts. */
 const inAddress = /brackets|date|number/
 let server: TestServer
 let thread: ReturnType<typeof watchThread>
@@ -148,7 +148,7 @@ let owner: Visitor
 let noteId: string
 let notebookId: string
 let shareToken: string
-/** The last thing that each route has made, by the route's address. */
+/** The last record created by each route, by path. */
 const made = new Map<string, string>()
 
 beforeAll(async () => {
@@ -175,7 +175,7 @@ afterAll(async () => {
 const create = async (path: string, body: object) =>
   (await owner.ask<{ id: string }>(path, { method: 'POST', body })).body.id
 
-/** With these, most routes get further than to their first refusal. */
+/** Valid values, so that most routes pass their first check. */
 function sensible({ pattern }: Route): Fields {
   const version = db.prepare('SELECT version FROM notes WHERE id = ?').pluck().get(noteId)
   return {
@@ -208,7 +208,7 @@ function guessesFor(name: string): unknown[] {
   ]
 }
 
-/** Each part of an address that stands for a thing gets one that was made under the same name. */
+/** Replaces path parameters by the ids of created records. */
 function pathOf(pattern: string): string {
   const own: Record<string, string> = {
     notes: noteId,
@@ -227,7 +227,7 @@ function pathOf(pattern: string): string {
   })
 }
 
-/** Returns the longest time since its last call in which the thread answered nobody. */
+/** Returns the longest time since the last call for which the thread was blocked. */
 function watchThread(): { longest(): number; stop(): void } {
   let last = performance.now()
   let longest = 0
@@ -248,7 +248,7 @@ function watchThread(): { longest(): number; stop(): void } {
   }
 }
 
-/** Keeps the five requests of a test that held up others longest. */
+/** Records the five requests that blocked others longest. */
 function noteWait({ task }: TestContext, request: string, time: number): void {
   const waits = Object.entries({ ...task.meta.waits, [request]: time })
   task.meta.waits = Object.fromEntries(waits.sort(([, a], [, b]) => b - a).slice(0, 5))
@@ -275,7 +275,7 @@ async function send({ method, pattern }: Route, fields: Fields) {
   return { status: answer.statusCode, standstill, body: answer.body }
 }
 
-/** All that a route asks for, and the values with which it gets furthest: each field takes the first that helps. */
+/** Finds the fields of a route and the values with which it gets furthest. */
 async function explore(route: Route): Promise<{ names: string[]; best: Fields }> {
   const names = new Set<string>()
   let best: Fields = {}
@@ -303,10 +303,10 @@ async function explore(route: Route): Promise<{ names: string[]; best: Fields }>
   return { names: [...names], best }
 }
 
-/** In one archive. */
+/** Creates a ZIP archive. */
 const maxThings = isBench ? 100_000 : 1000
 
-/** A document of another program, a list of favorites and a package of ours, with the text wherever one may stand. */
+/** Import files of all kinds that contain the text in every field. */
 function archivesWith(all: Fields): Record<string, { path: string; parts: ZipPart[] }> {
   const json = (value: unknown) => JSON.stringify(value)
   const found = Object.values(all).map(String)
@@ -348,7 +348,7 @@ function archivesWith(all: Fields): Record<string, { path: string; parts: ZipPar
   const counts = { notebooks: found.length, notes: found.length, tags: tags.length, attachments: 0 }
   const manifest = { format: 'sorna-package', app: 'sorna-note', formatVersion: 1, counts, sourceInstanceId: 'x' }
   const ownTags = tags.map((name) => ({ id: randomUUID(), name }))
-  // A package with longer names is refused at once.
+  // Packages with longer names are rejected immediately.
   const nameIn = (text: string) => text.slice(0, 10_000)
   const notes = found.map((text, index) => ({
     id: randomUUID(),
@@ -393,14 +393,14 @@ function archivesWith(all: Fields): Record<string, { path: string; parts: ZipPar
 
 const lastPart = (name: string) => name.slice(name.lastIndexOf('.') + 1)
 
-/** Things are made before they are changed, and go last. */
+/** Sorts routes: creating first, then changing, deleting last. */
 const order = ({ method, pattern }: Route) =>
   ['POST', 'GET', 'PUT', 'PATCH', 'DELETE'].indexOf(method) * 100 + pattern.split('/').length
 
-/** The longest texts take their time, and so does a busy machine. */
+/** Long, because the longest texts and busy machines take a while. */
 const timeout = isLong ? 3_600_000 : 1_800_000
 
-it('imports an archive, whatever its texts hold', { timeout }, async (test) => {
+it('imports archives with any text', { timeout }, async (test) => {
   const sender = await server.register('sender')
   const worst = {
     ...texts,
@@ -416,7 +416,7 @@ it('imports an archive, whatever its texts hold', { timeout }, async (test) => {
     const answer = await sender.fetch(`/api${path}`, { method: 'POST', body: form })
     let { job, failed } = (await answer.json()) as { job?: { id: string }; failed?: { error: string } }
     expect(job, kind).toBeDefined()
-    // What it has to convert waits beside the thread, and may take minutes.
+    // Conversions run in another thread and may take minutes.
     const end = Date.now() + (isLong ? 1_800_000 : 20_000)
     while (job && Date.now() < end) {
       await sleep(100)
@@ -429,7 +429,7 @@ it('imports an archive, whatever its texts hold', { timeout }, async (test) => {
   }
 })
 
-/** Where the texts of a record stand, however deep. */
+/** The paths of all texts in a record. */
 function placesOfTexts(value: unknown, place: string[] = []): string[][] {
   if (typeof value === 'string') return [place]
   if (typeof value !== 'object' || value === null) return []
@@ -444,7 +444,7 @@ function withText(value: unknown, [name, ...rest]: string[], text: unknown): unk
   return { ...record, [name]: withText(record[name], rest, text) }
 }
 
-/** Each text of what people really send, exchanged for one that is as long as the request may be. */
+/** Replaces each text of a realistic request by one of maximum length. */
 function* spoilt(record: unknown): Generator<{ what: string; record: unknown }> {
   const worst = textsOf(isLong ? maxTextLength : textLength * 10)
   for (const place of placesOfTexts(record)) {
@@ -454,7 +454,7 @@ function* spoilt(record: unknown): Generator<{ what: string; record: unknown }> 
   }
 }
 
-/** A team with one thing of each kind, as it leaves. */
+/** The exported package of a workspace with one record of each kind. */
 async function realPackage(sender: Visitor): Promise<{ name: string; bytes: string }[]> {
   const make = async <T = { id: string }>(path: string, body: object) =>
     (await sender.ask<T>(path, { method: 'POST', body })).body
@@ -484,7 +484,7 @@ async function realPackage(sender: Visitor): Promise<{ name: string; bytes: stri
   return parts
 }
 
-it('imports and exports no text so long that the server fails', { timeout }, async (test) => {
+it('survives imports and exports of extremely long texts', { timeout }, async (test) => {
   const found: string[] = []
   const sender = await server.register('packer')
 
@@ -526,18 +526,20 @@ it('imports and exports no text so long that the server fails', { timeout }, asy
   expect(found).toEqual([])
 })
 
-it('takes or refuses every value in each field of every route, and keeps none in memory', { timeout }, async (test) => {
+it('accepts or rejects every value in each field of every route, without keeping it in memory', {
+  timeout,
+}, async (test) => {
   setFlagsFromString('--expose-gc')
   const collect: () => void = runInNewContext('gc')
   collect()
   const before = process.memoryUsage().heapUsed
   const found: string[] = []
-  /** The longest texts take long themselves: they go once to the fields of each name. */
+  /** The longest texts are sent only once per field name, because they are slow. */
   const known = new Set<string>()
   for (const route of listRoutes(server.app).sort((a, b) => order(a) - order(b))) {
     const { names, best } = await explore(route)
 
-    /** Gives the answer, which may say what comes through there. */
+    /** Returns the answer. */
     async function attempt(name: string, kind: string, value: unknown): Promise<string> {
       const isJson = String(value).startsWith('{')
       const format = names.includes('contentFormat') && { contentFormat: isJson ? 'tiptap-json' : 'markdown' }
@@ -545,7 +547,7 @@ it('takes or refuses every value in each field of every route, and keeps none in
       const fields = { ...best, ...Object.fromEntries(sensibleOnes), ...format, [name]: value }
       const { status, standstill, body } = await send(route, fields)
       const what = `${route.method} ${route.pattern} ${name}: ${kind}`
-      // 502: another server was asked, and isn't there.
+      // 502: the route has contacted another server that doesn't exist.
       if (status >= 500 && status !== 502) found.push(`${what} is answered with ${status}`)
       noteWait(test, what, standstill)
       return body

@@ -92,7 +92,7 @@ async function createThings(workspaceId: string): Promise<Things> {
   return { ids: [...ids, version], note: { ...note, version: note.version + 1 }, notebook, tag, workspaceId }
 }
 
-/** Asks for the things in every way that any route knows. */
+/** Requests the records with all parameters of all routes. */
 async function call({ method, pattern }: Route, token: string, things: Things, id = things.note.id, fields = {}) {
   const { note, notebook, tag, workspaceId } = things
   const named: Record<string, string> = { ':noteId': note.id, ':tagId': tag.id, ':blockId': 'blk_aaaaaa' }
@@ -132,7 +132,7 @@ async function call({ method, pattern }: Route, token: string, things: Things, i
   return { status: answer.statusCode, body: answer.body, route: `${method} ${pattern}` }
 }
 
-/** All that is stored, but for what strangers may make of their own. */
+/** A snapshot of all stored data, except records that other users may create. */
 function stored(things: Things) {
   const { userId } = things.note
   const rows = (table: string) => db.prepare(`SELECT * FROM ${table} WHERE userId = ? ORDER BY id`).all(userId)
@@ -228,10 +228,10 @@ it.each(endings)('gives %s no access', async (_, tokenOf) => {
 
 interface Stranger {
   who: string
-  /** The highest right on what was made for the walk; undefined: none. */
+  /** The highest right on the test data, or `undefined`. */
   right: Right | undefined
   workspaceId: () => string
-  /** Lets them in, as far as they may, and gives the token that they ask with. */
+  /** Grants the access and returns the token for the requests. */
   enter: (things: Things) => Promise<string>
 }
 
@@ -288,7 +288,7 @@ const outsiders: Stranger[] = [
   enter,
 }))
 
-/** Tags hang on no folder: there the scope alone decides, so these tokens have none for them. */
+/** Scopes without those for tags, which don't belong to folders, so that only the scope protects them. */
 const programs: Stranger[] = (
   [
     ['with all that its user may', 'maintain', null],
@@ -319,7 +319,7 @@ const programs: Stranger[] = (
   },
 }))
 
-/** What stays as it was for whoever holds less than the named right. */
+/** Tables that users without the given right can't change. */
 function guarded(things: Things, right: Right | undefined) {
   const { note, notebook, workspaceId } = things
   const rows = (sql: string, ...values: string[]) => db.prepare(sql).all(...values)
@@ -361,7 +361,7 @@ it.each([...members, ...guests, ...outsiders, ...programs])('gives $who only the
       for (const id of things.ids) {
         const { body, status } = await call(route, token, things, id, fields)
         if (body.includes(secret)) shown.add(route.pattern)
-        // Unlocking a folder, or an icon of one's own, changes only what the reader sees; an upgrade concerns no note.
+        // Unlocking folders and setting personal icons only affect the user's own view; updates don't concern notes.
         const isWrite =
           route.method !== 'GET' &&
           route.pattern.includes('/:') &&
@@ -382,7 +382,7 @@ it.each([...members, ...guests, ...outsiders, ...programs])('gives $who only the
   else expect([...shown]).toEqual([])
 })
 
-/** Let into one note, of a folder that is closed to them. */
+/** Users with access to one note in an inaccessible folder. */
 const readersOfOne = (['read', 'manage'] as const).flatMap((right) =>
   ['personal', 'team'].map((place) => ({ right, place })),
 )
@@ -440,7 +440,7 @@ it.each(readersOfOne)(
 
 interface Doorway {
   of: string
-  /** Opens something to guests, and gives the token in its address. */
+  /** Shares something with guests and returns the token of its address. */
   open(things: Things): Promise<string>
   shown: string[]
   changed: string[]

@@ -21,9 +21,9 @@ import { countSlowLetters, decode, encode, slowChange } from './testSharedNotes'
 import type { Wait } from './testWaits'
 
 /**
- * One account sends as much as it can, and the server goes on answering another one. `npm run bench floods` sends more, and
- * measures how long the other one waits. With `SORNA_FLOOD_SECONDS=600` it does so for ten minutes, and prints details; with
- * `SORNA_FLOOD_ONLY=sockets` for one kind of request.
+ * One account sends as many requests as possible while the server has to keep answering another one. `npm run bench floods`
+ * sends more and measures the response times. `SORNA_FLOOD_SECONDS=600` runs for ten minutes and prints details;
+ * `SORNA_FLOOD_ONLY=sockets` selects one kind of request.
  */
 const isLong = floodSeconds > 0
 const seconds = floodSeconds || 4
@@ -39,7 +39,7 @@ beforeAll(async () => {
   const port = await freePort()
   url = `http://127.0.0.1:${port}`
   data = await mkdtemp(join(tmpdir(), 'sorna-floods-'))
-  // It has to live with that.
+  // The server has to work with this limit.
   const memory = ['--max-old-space-size=700', '--expose-gc']
   const program = ['--import', 'tsx', '--import', './server/tests/testProbe.mjs', 'server/main.ts']
   server = spawn(process.execPath, [...memory, ...program], {
@@ -71,7 +71,7 @@ async function ask<T = Record<string, unknown>>(
   return { status: answer.status, body: (await answer.json()) as T }
 }
 
-/** How long the server's thread was taken at once since it was last asked, and what its heap holds. */
+/** The longest time for which the server's thread was blocked since the last call, and its heap size. */
 async function probe(): Promise<{ longest: number; heap: number }> {
   const told = once(server, 'message')
   server.send('look')
@@ -106,12 +106,12 @@ it('answers others while one account sends all kinds of requests at once', {
   const sentBefore = sent
   const end = Date.now() + seconds * 1000
 
-  /** So many at once, again and again. */
+  /** Sends this number of requests in parallel, repeatedly. */
   const many = (count: number, attempt: (index: number, until: number) => Promise<unknown>) => (until: number) =>
     Promise.all(
       Array.from({ length: count }, async (_, index) => {
         while (Date.now() < until) {
-          await attempt(index, until).catch(() => {}) // refused, or cut off
+          await attempt(index, until).catch(() => {}) // rejected or aborted
           await sleep(5)
         }
       }),
@@ -165,7 +165,7 @@ it('answers others while one account sends all kinds of requests at once', {
       await ask(`/shared/${door}/content`, '', 'GET', undefined, session)
       await ask(`/shared/${door}/comments`, '', 'POST', { content: 'x', guestName: `${Math.random()}` }, session)
     }),
-    // All at once, and letter by letter.
+    // Both at once and letter by letter.
     words: many(5, (index, until) => spoil(mallory, line.id, 6500 - index, until)),
     letters: many(1, (_, until) => spoil(mallory, letters.id, 1, until)),
     rewritten: many(3, async (index) => {
@@ -177,7 +177,7 @@ it('answers others while one account sends all kinds of requests at once', {
   }
   const chosen = Object.entries(floods).filter(([name]) => !only || only === name)
   const begun: { at: number; name: string }[] = []
-  /** One account only gets so much: where there is time, each has some for itself before all come at once. */
+  /** With enough time, each kind of request runs alone before all run together, because accounts are limited. */
   async function flood(): Promise<void> {
     const share = (seconds * 1000) / (chosen.length + 1)
     for (const [name, flood] of isLong ? chosen : []) {
@@ -209,11 +209,11 @@ it('answers others while one account sends all kinds of requests at once', {
     'Signing in beside a hundred checks of passwords': Math.max(...waits.map(({ workBeside }) => workBeside)),
   }
   expect(memory).toBeLessThan(2 ** 30)
-  // The search index and the database's own log take their share.
+  // Includes the search index and the log of the database.
   expect(grown).toBeLessThan((sent - sentBefore) * 1.25 + 20 * 2 ** 20)
 })
 
-/** Another user is answered meanwhile, and in the end nothing is left in memory. */
+/** Runs an attack, and checks the response times of another user and the memory afterwards. */
 async function bear({ task }: TestContext, username: string, attack: () => Promise<unknown>): Promise<void> {
   await register(username)
   await probe()
@@ -229,7 +229,7 @@ async function bear({ task }: TestContext, username: string, attack: () => Promi
   await vi.waitFor(async () => expect((await probe()).heap).toBeLessThan(250 * 2 ** 20), { timeout: 30_000 })
 }
 
-/** Until so many are answered, or it has taken long enough: the worst comes at the beginning. */
+/** Stops after this number of answers or a time limit, because the worst delays occur at the beginning. */
 async function atOnce(
   asked: ((signal: AbortSignal) => Promise<Response>)[],
   enough = asked.length,
@@ -248,7 +248,7 @@ async function atOnce(
         answered += 1
         if (answered >= enough && !isLong) end.abort()
       } catch {
-        counts[0] = (counts[0] ?? 0) + 1 // cut off
+        counts[0] = (counts[0] ?? 0) + 1 // aborted
       }
     }),
   )
@@ -256,7 +256,7 @@ async function atOnce(
   return counts
 }
 
-it('many accounts send two notes of 30 MB each at once', { timeout: 700_000 }, async (test) => {
+it('survives many accounts sending two notes of 30 MB each at once', { timeout: 700_000 }, async (test) => {
   const people = await Promise.all(Array.from({ length: isBench ? 25 : 8 }, (_, index) => register(`person${index}`)))
   const text = 'All work and no play makes. '.repeat(500_000)
   const body = JSON.stringify({ title: 'x', content: text, contentText: text, contentFormat: 'markdown' })
@@ -274,7 +274,7 @@ it('many accounts send two notes of 30 MB each at once', { timeout: 700_000 }, a
   })
 })
 
-it('each kind of long work is started many times at once', { timeout: 700_000 }, async (test) => {
+it('survives each kind of job being started many times at once', { timeout: 700_000 }, async (test) => {
   const eve = await register('eve')
   const text = 'All work and no play makes. '.repeat(10_000)
   const ids = Array.from({ length: 50_000 }, () => randomUUID())
@@ -324,7 +324,7 @@ it('each kind of long work is started many times at once', { timeout: 700_000 },
   })
 })
 
-/** Announces much, and sends 5 kB a second of it. */
+/** Announces a large body and sends 5 kB per second. */
 function sendSlowly(path: string, token = ''): () => void {
   const line = connect(Number(new URL(url).port), '127.0.0.1')
   line.on('error', () => {}) // refused, or ended below
@@ -338,7 +338,7 @@ function sendSlowly(path: string, token = ''): () => void {
   }
 }
 
-it('people send slowly, hang up after three seconds, and leave answers unread', { timeout: 700_000 }, async (test) => {
+it('survives slow uploads, early disconnects and unread answers', { timeout: 700_000 }, async (test) => {
   const gus = await register('gus')
   const note = async (length: number) => {
     const fields = { title: 'x', content: 'All work. '.repeat(length / 10), contentFormat: 'markdown' }
@@ -383,7 +383,7 @@ it('people send slowly, hang up after three seconds, and leave answers unread', 
   })
 })
 
-it('notes of millions of characters, and of many thousand pictures, are saved and changed', {
+it('saves and changes notes with millions of characters or thousands of images', {
   timeout: 700_000,
 }, async (test) => {
   const lea = await register('lea')
@@ -397,7 +397,7 @@ it('notes of millions of characters, and of many thousand pictures, are saved an
       const content = `${begun.slice(30)} lighthouse${begun.length}`
       const saved = await ask<Note>(`/notes/${id}`, lea, 'PUT', { content, contentText: 'x', version })
       expect(saved.body.content === content).toBe(true)
-      // What was read ahead is what was stored.
+      // The text read in advance must equal the stored one.
       const history = `/shares/note/${id}/versions`
       const { versions } = (await ask<{ versions: NoteVersion[] }>(history, lea)).body
       const before = await ask<NoteVersion>(`${history}/${versions.at(-1)?.id}`, lea)
@@ -407,7 +407,7 @@ it('notes of millions of characters, and of many thousand pictures, are saved an
   expect((await ask<SearchHit[]>(`/search?q=lighthouse${pictures.length}`, lea)).body).toHaveLength(1)
 })
 
-it('a folder of thousands of notes is dissolved', { timeout: 700_000 }, async (test) => {
+it('dissolves a folder with thousands of notes', { timeout: 700_000 }, async (test) => {
   const ida = await register('ida')
   const { id } = (await ask<{ id: string }>('/notebooks', ida, 'POST', { name: 'Large' })).body
   const notes = Array.from({ length: 5000 }, (_, index) => ({ title: `${index}`, content: 'x' }))
@@ -420,7 +420,7 @@ it('a folder of thousands of notes is dissolved', { timeout: 700_000 }, async (t
   expect(left.filter(({ notebookId }) => notebookId !== id)).toHaveLength(parts * notes.length)
 })
 
-/** A server that whoever starts it keeps running, as `npm start` does. */
+/** A server that is restarted after crashes, as with `npm start`. */
 async function startKept() {
   const folder = await mkdtemp(join(tmpdir(), 'sorna-killed-'))
   const port = await freePort()
@@ -435,7 +435,7 @@ async function startKept() {
   const address = `http://127.0.0.1:${port}/api`
   return {
     address,
-    /** Gives its process. */
+    /** Returns its process. */
     async isUp(): Promise<number> {
       const isHealthy = () => fetch(`${address}/health`).then(({ ok }) => ok)
       while (!(await isHealthy().catch(() => false))) await sleep(10) // not listening yet
@@ -450,13 +450,13 @@ async function startKept() {
   }
 }
 
-/** Milliseconds that a process has worked, on all its threads. */
+/** CPU time of all threads of a process in milliseconds. */
 function workOf(pid: number): number {
   const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1]?.split(' ') ?? []
   return (Number(fields[11]) + Number(fields[12])) * 10
 }
 
-it('a server that is killed while people write comes back with every word', async ({ task }) => {
+it('loses no confirmed text when the server is killed while users are writing', async ({ task }) => {
   const { address, isUp, end } = await startKept()
   onTestFinished(end)
   const killed = await isUp()
@@ -467,7 +467,7 @@ it('a server that is killed while people write comes back with every word', asyn
     return vi.waitFor(() => expect(answers).toBeGreaterThan(before + 50), { timeout: 30_000 })
   }
 
-  /** As a page does: what gets no answer waits, and is sent again as it was. */
+  /** Like the client: repeats unanswered requests unchanged. */
   async function send<T>(path: string, token: string, method = 'GET', body?: object): Promise<T> {
     const headers = {
       'X-Request-Key': randomUUID(),
@@ -489,7 +489,7 @@ it('a server that is killed while people write comes back with every word', asyn
   const shared = await send<Note>('/notes', token, 'POST', newNote)
   let isEnough = false
 
-  /** Whole texts, of a note of their own. */
+  /** Saves complete texts of separate notes. */
   async function writeAlone(): Promise<[Note, string]> {
     let note = await send<Note>('/notes', token, 'POST', { ...newNote, id: randomUUID() })
     let text = newNote.content
@@ -501,7 +501,7 @@ it('a server that is killed while people write comes back with every word', asyn
     return [note, text]
   }
 
-  /** Single words, in one text with all others. */
+  /** Adds single words to one shared text. */
   async function writeTogether(name: string): Promise<string[]> {
     const doc = new Y.Doc()
     const words: string[] = []
@@ -543,7 +543,7 @@ async function packed(name: string, content: object): Promise<Blob> {
   return new Blob(chunks)
 }
 
-/** Asks for a long answer and never takes it. */
+/** Requests a long answer and never reads it. */
 async function readNothing(path: string, token: string, isPacked: boolean, until: number): Promise<void> {
   const answer = await fetch(url + path, {
     headers: { Authorization: `Bearer ${token}`, 'Accept-Encoding': isPacked ? 'gzip' : 'identity' },
@@ -552,7 +552,7 @@ async function readNothing(path: string, token: string, isPacked: boolean, until
   await answer.body?.cancel()
 }
 
-/** Says much, and listens or not. */
+/** Sends many messages, with or without reading answers. */
 async function shout(token: string, noteId: string, listens: boolean, until: number): Promise<void> {
   const socket = new WebSocket(`${url.replace('http', 'ws')}/ws?token=${token}`)
   const closed = new Promise((resolve) => socket.on('close', resolve).on('error', resolve))
@@ -574,7 +574,7 @@ async function shout(token: string, noteId: string, listens: boolean, until: num
   await sleep(100)
 }
 
-/** Writes in a shared note with malice, for a while. */
+/** Sends malicious changes to a shared note for a while. */
 async function spoil(token: string, noteId: string, count: number, until: number): Promise<void> {
   const socket = new WebSocket(`${url.replace('http', 'ws')}/ws?token=${token}`)
   const closed = new Promise<void>((resolve) => {
@@ -595,7 +595,7 @@ async function spoil(token: string, noteId: string, count: number, until: number
       letters = countSlowLetters(document)
     }
     if (type === 'y:ack') letters += count
-    // Again and again, so that it has to be opened.
+    // Repeatedly, so that the server has to load the document.
     if (type === 'error' || (type === 'y:ack' && letters % 100 === 0)) socket.close()
     else if (type === 'y:sync' || type === 'y:ack') write()
   })
@@ -603,13 +603,13 @@ async function spoil(token: string, noteId: string, count: number, until: number
   socket.terminate()
 }
 
-/** Small as a file, and larger than any that is unpacked as a whole. */
+/** A small archive that becomes extremely large when extracted. */
 const vastPicture = () =>
   sharp({ create: { width: 6500, height: 6500, channels: 3, background: 'white' } })
     .png({ progressive: true })
     .toBuffer()
 
-/** What somebody else meets from now on, until the watch is stopped. */
+/** Records the response times of another user until it is stopped. */
 async function watchAs(username: string): Promise<() => Wait[]> {
   const watcher = spawn(
     process.execPath,

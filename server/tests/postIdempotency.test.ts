@@ -13,8 +13,8 @@ import { listRoutes } from './testRoutes'
 import { startTestServer, type TestServer } from './testServer'
 
 /*
- * Answers get lost, and browsers, pages and people ask again, often while the server is still at work: there is one thing,
- * and everybody hears the same answer. New routes have to be listed here, or say why a second time does no harm.
+ * A POST request repeated after a lost answer, or during the first attempt, must have one effect and the same answer. New
+ * routes have to be listed here, or state why repeating them is harmless.
  */
 
 const posts: Posts = { ...notePosts, ...planningPosts, ...sharingPosts, ...arrivalPosts, ...settingPosts }
@@ -67,7 +67,7 @@ async function waitForEnd({ who = people.ann }: Wish, answer: string): Promise<v
 
 const countOf = (place: string) => db.prepare(`SELECT COUNT(*) FROM ${place}`).pluck().get() as number
 
-it('names every route that is asked by POST', () => {
+it('lists every POST route', () => {
   const routes = listRoutes(server.app)
     .filter(({ method }) => method === 'POST')
     .map(({ pattern }) => `POST ${pattern.replace('/api', '')}`)
@@ -78,7 +78,7 @@ it('names every route that is asked by POST', () => {
   }).toEqual({ unnamed: [], gone: [] })
 })
 
-it.each(wishes)('%s is done once for each key, and for each words', async (_, begin) => {
+it.each(wishes)('%s is done once for each key and body', async (_, begin) => {
   for (const wish of [await begin(people)].flat()) {
     const before = wish.makes ? countOf(wish.makes) : 0
     const key = randomUUID()

@@ -15,7 +15,7 @@ import { startTestServer, type TestServer, type Visitor } from './testServer'
  * may see more afterwards than before, except the new owner of transferred content.
  */
 
-/** Each has a way of their own to the notes. */
+/** Users with different ways of access to the notes. */
 const names = [
   'owner',
   'admin',
@@ -32,7 +32,7 @@ type Person = (typeof names)[number]
 
 type Seen = Record<string, Record<string, number>>
 
-/** What each sees of a note, as numbers that grow with the right. */
+/** The right of each user on a note as a number. */
 const rights = ['nothing', 'read', 'comment', 'write', 'manage']
 
 let server: TestServer
@@ -42,17 +42,17 @@ let turn = 0
 
 const people = {} as Record<Person, Visitor>
 const ids = {} as Record<Person, string>
-/** The codes by which the members came in. */
+/** The invitation codes used by the members. */
 let codes: Partial<Record<WorkspaceRole, string>>
 let teamId: string
-/** In the team: `plans`, and `salaries`, which are closed to one of its editors. The owner's own: `home`, and `safe` in it. */
+/** `plans` and `salaries` (closed to one editor) are in the workspace, `home` and `safe` in the owner's space. */
 let folders: Record<'plans' | 'salaries' | 'home' | 'safe', Notebook>
 let notes: Record<keyof typeof folders, Note> & { bonuses?: Note }
-/** Of the picture in each of their notes, as signed for each person before. */
+/** Previously signed addresses of the image in each note, by user. */
 let pictures: Partial<Record<Person, Record<string, string>>>
-/** Addresses for people without an account, and whose they are. */
+/** Public addresses and their creators. */
 let links: Record<string, string>
-/** What everybody saw before the detour, or since its first steps: `fromHereOn`. */
+/** The rights before the sequence, or after its first steps with `fromHereOn`. */
 let before: Seen
 let invitation: NotebookShareLink
 let publication: NotebookPublication
@@ -91,7 +91,7 @@ async function makeFolder(name: string, place: object): Promise<[Notebook, Note]
   return [folder, note]
 }
 
-/** Accounts take long to make: only those that are gone are made anew. */
+/** Recreates only deleted accounts, because registration is slow. */
 async function arrive(name: Person): Promise<void> {
   const known = people[name] as Visitor | undefined
   if (known && (await known.ask('/me')).status === 200) return
@@ -143,7 +143,7 @@ beforeEach(async () => {
   links['the public page'] = `/shared/notebook-public/${publication.token}/tree`
 })
 
-/** Nobody has to sign in for these addresses. */
+/** Addresses that work without signing in. */
 async function signedPictures(who: Visitor): Promise<Record<string, string>> {
   const answers = await Promise.all(
     Object.values(notes).map(({ id }) => who.ask<{ urls?: object }>(`/attachments/access/urls?noteId=${id}`)),
@@ -194,7 +194,7 @@ const openLink = (who: Visitor, { token }: NotebookShareLink) =>
   who.ask(`/notebooks/share/${token}/join`, { method: 'POST' })
 const joinHome = (who: Visitor) => who.ask(`/notebooks/share/${invitation.token}/join`, { method: 'POST' })
 
-/** By these, anybody may download the pictures. */
+/** Signed addresses of the images, which work for everybody. */
 async function publicPictures(): Promise<string[]> {
   const answers = [people.owner, people.collaborator].flatMap((who) =>
     Object.keys(pictures.collaborator ?? {}).map((id) => ask<{ directUrl: string }>(who, 'GET', `/files/${id}`)),
@@ -205,7 +205,7 @@ async function publicPictures(): Promise<string[]> {
 const statusesOf = (addresses: readonly string[]) =>
   Promise.all(addresses.map(async (address) => (await server.visitor().fetch(address)).status))
 
-/** Nobody lets others into the receiver's folder, or did before, and the list of its members names all who may open it. */
+/** Checks that only the new owner can invite people, and that the member list shows everybody with access. */
 async function isReceivedAlone(addresses: readonly string[]): Promise<void> {
   expect(await statusesOf(addresses)).toEqual([404, 404])
   const open = Object.entries(await look()).filter(([name]) => name in links && name !== "the editor's link")
@@ -369,7 +369,7 @@ const detours: Record<string, () => Promise<unknown>> = {
       body: { parentId: own.id },
     })
     expect(answer).toMatchObject({ status: 403, body: { code: 'MOVE_NEEDS_MANAGER' } })
-    // What they have made themselves may go there, and come back.
+    // Their own content may be moved there and back.
     const made = await post<Notebook>(people.editor, '/notebooks', { name: 'Made', workspaceId: teamId })
     for (const parentId of [own.id, null, own.id]) {
       await ask(people.editor, 'PUT', `/notebooks/${made.id}/move`, { parentId })
@@ -492,14 +492,14 @@ const detours: Record<string, () => Promise<unknown>> = {
   },
 }
 
-/** What an administrator does to somebody who isn't to come back. */
+/** Ways in which an administrator removes a user permanently. */
 const endings: Record<string, (who: Person) => Promise<unknown>> = {
   removed: (who) => ask(people.owner, 'DELETE', member(who)),
   deleted: (who) => ask(administrator, 'DELETE', `/users/${ids[who]}`),
   'switched off': (who) => ask(administrator, 'PATCH', `/users/${ids[who]}`, { isDisabled: true }),
 }
 
-/** With all that they had written down. */
+/** Tries all codes, links and addresses that they knew. */
 async function registerAnew(written: readonly string[], ...folderLinks: NotebookShareLink[]): Promise<void> {
   people.stranger = await server.register(`anew${turn}`)
   ids.stranger = (await people.stranger.ask<User>('/me')).body.id
@@ -578,7 +578,7 @@ async function packed(workspaceId = teamId): Promise<Blob> {
   return (await people.owner.fetch(path)).blob()
 }
 
-/** With these accounts for the members of the space that the package comes from. */
+/** Imports a package with these accounts for the members of the source space. */
 async function bringMembers(
   who: Visitor,
   accounts: object,

@@ -2,8 +2,8 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 /*
- * A user who loads folders, saves notes and signs in repeatedly. It runs in a separate process, because that of
- * a test that attacks a server would hear its answers late. Each line tells of one answer.
+ * A user who loads folders, saves notes and signs in repeatedly. It runs in a separate process, because the attacking test
+ * is too busy to measure response times. Each output line describes one response.
  *
  *   node --import tsx server/tests/testWaits.ts <address> <the server's process> <name> <password>
  */
