@@ -10,14 +10,14 @@ import { getOfflineScope } from './device/scope'
 import { withWindowLock } from './device/withWindowLock'
 
 /*
- * A user may lose write access to a workspace while this device still holds unsent content for it. That content goes on
- * in their personal space. Each feature registers once how its records get there; a sender whose request was refused
- * asks `isWorkspaceClosed`, leaves the record in its store, and calls `leaveClosedSpaces`.
+ * If a user loses write access to a workspace, its unsent content on this device is moved to their personal space. Each
+ * feature registers how to move its records. After a refused request, call `isWorkspaceClosed`; if it returns true, keep
+ * the record in its store and call `leaveClosedSpaces`.
  */
 
 /** One feature's unsent records on this device. */
 interface UnsentContent {
-  /** Ids of the workspaces that they were written for, or of whatever `isClosed` asks about. */
+  /** Ids of the records' workspaces, or of the places that `isClosed` checks. */
   listPlaces(): string[]
   load(): Promise<ContentMover>
 }
@@ -25,13 +25,13 @@ interface UnsentContent {
 interface ContentMover {
   isClosed?(place: string): Promise<boolean>
   /**
-   * Moves what was written for `place`, under idempotency keys that the server doesn't know: by the old ones it may
-   * find a record that is out of reach now. `false`: there was nothing.
+   * Moves the content of `place`. Uses new idempotency keys, since the server may know the old ones from records that
+   * the user can no longer access. Returns `false` if there was nothing to move.
    */
   moveToPersonalSpace(place: string): Promise<boolean>
 }
 
-/** An open editor closes first, and stores what is being typed. */
+/** Delay (ms) in which open editors close and store their text. */
 const checkDelay = 2000
 const contents: UnsentContent[] = []
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -54,8 +54,8 @@ export function watchClosedSpaces(): void {
 }
 
 /**
- * Whether the user may no longer write in the workspace. Asks the server, unless `refusal` has another reason; `false`
- * if there is no answer.
+ * Whether the user has lost write access to the workspace. Asks the server, unless `refusal` has another cause. Returns
+ * `false` if there is no response.
  */
 export async function isWorkspaceClosed(workspaceId: string | null, refusal?: unknown): Promise<boolean> {
   const mayBeClosed = refusal === undefined || [403, 404].includes(statusOf(refusal) ?? 0)

@@ -128,10 +128,10 @@ it('recognises the user’s own text on the server after a lost response', async
 })
 
 it.each([
-  ['takes its last word back', 'a:one b:two c:three', 'a:ONE b:two c:three'],
+  ['removes its last word', 'a:one b:two c:three', 'a:ONE b:two c:three'],
   ['corrects it', 'a:one b:two-for c:three', 'a:ONE b:two-for c:three'],
-  ['divides the line before it', 'a:one b:two- x:new-four c:three', 'a:ONE b:two- x:new-four c:three'],
-  ['makes the line a part of the next one', 'a:one c:two-four-three', 'a:ONE c:two-four-three'],
+  ['splits the line before it', 'a:one b:two- x:new-four c:three', 'a:ONE b:two- x:new-four c:three'],
+  ['joins the line to the next one', 'a:one c:two-four-three', 'a:ONE c:two-four-three'],
 ])('keeps the edit of a user who %s after a lost response, while others write', async (_, next, joined) => {
   const { type, page } = await open()
   server.losesNextAnswer = true
@@ -161,22 +161,19 @@ it.each([
     'a:one b:two x:new,words c:three!',
     'a:one b:two x:new,wordsthree!',
   ],
-])(
-  'does not duplicate a new line after a lost response when its author %s',
-  async (_, next, others, joined) => {
-    const { type, page } = await open()
-    server.losesNextAnswer = true
-    await type('a:one b:two x:new,words c:three')
-    server.change('n1', { content: rich(others) })
-    await type(next)
-    await page.syncNow()
-    expect(texts()).toEqual([joined])
-  },
-)
+])('does not duplicate a new line after a lost response when its author %s', async (_, next, others, joined) => {
+  const { type, page } = await open()
+  server.losesNextAnswer = true
+  await type('a:one b:two x:new,words c:three')
+  server.change('n1', { content: rich(others) })
+  await type(next)
+  await page.syncNow()
+  expect(texts()).toEqual([joined])
+})
 
 it.each([
   ['deleted', 'a:one c:three'],
-  ['made a part of the one above', 'a:onetwo c:three'],
+  ['joined to the one above', 'a:onetwo c:three'],
 ])('restores a paragraph that was %s when its author undoes that while others write', async (_, text) => {
   for (const isAnswerLost of [true, false]) {
     server.add({ id: 'n1', content: rich('a:one b:two c:three'), contentFormat: 'tiptap-json' })
@@ -244,7 +241,7 @@ it('does not restore an unsent word that was deleted after a reload', async () =
 it.each([
   ['the same block', 'a:one b:other c:three', {}],
   ['a note that was locked', 'a:ONE b:two c:three', { isLocked: 1 as const }],
-  ['a note that was thrown away', 'a:ONE b:two c:three', { isTrashed: 1 as const }],
+  ['a note that was trashed', 'a:ONE b:two c:three', { isTrashed: 1 as const }],
 ])('%s becomes one copy', async (_, content, flags) => {
   const { type, page } = await open()
   server.change('n1', { content: rich(content), ...flags })
@@ -428,7 +425,8 @@ it('saves text typed online, and an unsent title, in a note that is locked at th
 it.each([
   ['rich text', 'tiptap-json', (text: string) => rich(`a:one b:${text.replaceAll(' ', '-')}`)],
   ['Markdown', 'markdown', (text: string) => `one\n\n${text}`],
-] as const)('a save of %s that comes late, after newer ones, takes nothing back', async (_, contentFormat, text) => {
+] as const)(
+'a late save of %s after newer ones undoes nothing', async (_, contentFormat, text) => {
   const { mergeWithServerNote } = await import('./merging/mergeWithServerNote')
   const [base, first, second] = ['two', 'two three', 'two three four'].map(text) as [string, string, string]
   const stored = { ...server.add({ id: 'n2', content: second.replace('one', 'ONE'), contentFormat }) }
@@ -445,7 +443,7 @@ it.each([
   ['mid\n\nend', 'mid\n\nend one two ', 'mid more\n\nend one two', 'mid more\n\nend one two'],
   ['one red car', 'one blue car', 'one green car', undefined],
 ])(
-  'Markdown "%s" that became "%s" and "%s" has the words of both, unless they took the place of the same ones',
+  'merges Markdown "%s" changed to "%s" and "%s", unless both replace the same words',
   async (base, own, other, joined) => {
     const { mergeWithServerNote } = await import('./merging/mergeWithServerNote')
     const stored = { ...server.add({ id: 'n2', content: other }) }
@@ -576,9 +574,9 @@ it('merges text that a closed page had stored only in its draft', async () => {
 
 it.each<[string, string[], Partial<Note> | null]>([
   ['is locked', ['a:one! b:two c:three', 'a:one b:two c:three'], { isLocked: 1 }],
-  ['is locked, with other words there', ['a:ONE b:two c:three', 'a:one! b:two c:three'], { isLocked: 1, version: 2 }],
-  ['takes no more of them', ['a:ONE b:two c:three', 'a:one! b:two c:three'], { permission: 'read', version: 2 }],
-  ['is gone', ['a:one! b:two c:three'], null],
+  ['is locked and was changed', ['a:ONE b:two c:three', 'a:one! b:two c:three'], { isLocked: 1, version: 2 }],
+  ['is read-only', ['a:ONE b:two c:three', 'a:one! b:two c:three'], { permission: 'read', version: 2 }],
+  ['is deleted', ['a:one! b:two c:three'], null],
 ])('turns an orphaned draft into a copy if the note %s by then', async (_, stored, changes) => {
   const { page, type } = await open()
   server.before = () => new Promise(() => {})

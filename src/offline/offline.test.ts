@@ -87,14 +87,14 @@ describe('one user', () => {
 
   it.each([
     [
-      'the answer of a save gets lost',
+      'the response to a save is lost',
       async (page: Awaited<ReturnType<typeof openPage>>) => {
         server.losesNextAnswer = true
         await page.type(note, 'T1')
       },
     ],
     [
-      'the queue delivers while the editor goes on',
+      'the queue is sent while the user keeps typing',
       async (page: Awaited<ReturnType<typeof openPage>>) => {
         server.isDown = true
         await page.type(note, 'T1')
@@ -414,11 +414,11 @@ describe('another device', () => {
   it.each([
     ['a rich text', 'tiptap-json', rich, 0, nothing, ['Head|a1|a2|a3']],
     ['Markdown', 'markdown', plain, 0, nothing, ['Head|a1|a2|a3']],
-    ['a rich text, and the first answer gets lost', 'tiptap-json', rich, 0, lostAnswer, ['Head|a1 on|a2|a3']],
-    ['a rich text, and a later answer gets lost', 'tiptap-json', rich, 1, lostAnswer, ['Head|a1|a2 on|a3']],
-    ['a rich text whose copy somebody edits', 'tiptap-json', rich, 1, edit, ['edited|a2|a3']],
+    ['a rich text, first response lost', 'tiptap-json', rich, 0, lostAnswer, ['Head|a1 on|a2|a3']],
+    ['a rich text, later response lost', 'tiptap-json', rich, 1, lostAnswer, ['Head|a1|a2 on|a3']],
+    ['a rich text whose copy is edited', 'tiptap-json', rich, 1, edit, ['edited|a2|a3']],
     [
-      'a rich text, a later answer gets lost, and somebody writes in the copy',
+      'a rich text, later response lost, whose copy is edited',
       'tiptap-json',
       rich,
       1,
@@ -426,22 +426,22 @@ describe('another device', () => {
       ['Head|a1|a2 on|b2|a3'],
     ],
     [
-      'a rich text for which somebody else makes a copy at the same moment',
+      'a rich text for which another user creates a copy at the same time',
       'tiptap-json',
       rich,
       0,
       makeTheirs,
       ['Head|b1|u1:|a1|a2|a3'],
     ],
-    ['a rich text whose copy gets another name', 'tiptap-json', rich, 1, rename, ['Head|a1|a2|a3']],
-    ['a rich text whose copy somebody takes elsewhere', 'tiptap-json', rich, 1, move, ['Head|a1', 'Head|a2|a3']],
+    ['a rich text whose copy is renamed', 'tiptap-json', rich, 1, rename, ['Head|a1|a2|a3']],
+    ['a rich text whose copy is moved', 'tiptap-json', rich, 1, move, ['Head|a1', 'Head|a2|a3']],
     ['a rich text whose copy is an old one', 'tiptap-json', rich, 1, age, ['Head|a1', 'Head|a2|a3']],
-    ['a rich text whose copy somebody throws away', 'tiptap-json', rich, 1, trash, ['Head|a1', 'Head|a2|a3']],
-    ['a rich text whose copy somebody locks', 'tiptap-json', rich, 1, lock, ['Head|a1', 'Head|a2|a3']],
-    ['a rich text whose copy is closed to them', 'tiptap-json', rich, 1, refuse(403), ['Head|a1', 'Head|a2|a3']],
+    ['a rich text whose copy is trashed', 'tiptap-json', rich, 1, trash, ['Head|a1', 'Head|a2|a3']],
+    ['a rich text whose copy is locked', 'tiptap-json', rich, 1, lock, ['Head|a1', 'Head|a2|a3']],
+    ['a rich text whose copy is inaccessible', 'tiptap-json', rich, 1, refuse(403), ['Head|a1', 'Head|a2|a3']],
     ['a rich text whose copy is full', 'tiptap-json', rich, 1, refuse(413), ['Head|a1', 'Head|a2|a3']],
   ] as const)(
-    'writes in the same paragraph at each pause: %s',
+    'changes the same paragraph whenever the user pauses: %s',
     async (_, contentFormat, write, at, meanwhile, expected) => {
       server.add({ id: 'n1', content: write('Head', 'old'), contentFormat })
       const page = await openPage()
@@ -465,10 +465,10 @@ describe('another device', () => {
 
   it.each([
     ['a rich text', 'tiptap-json', rich, []],
-    ['a rich text to which somebody adds at once', 'tiptap-json', rich, ['b1']],
-    ['Markdown to which somebody adds at once', 'markdown', plain, ['b1']],
+    ['a rich text that another user extends at once', 'tiptap-json', rich, ['b1']],
+    ['Markdown that another user extends at once', 'markdown', plain, ['b1']],
   ] as const)(
-    'meets a copy that the browser has sent twice, and its writer hears of it: %s',
+    'causes a copy that the browser sends twice, and the author is notified: %s',
     async (_, contentFormat, write, theirs) => {
       server.add({ id: 'n1', content: write('Head', 'old', 'end'), contentFormat })
       const page = await openPage()

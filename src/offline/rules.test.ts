@@ -25,15 +25,20 @@ describe('adding a text to the queue', () => {
   const conflict = { conflict: true, serverVersion: 3 }
   const passed = (content: string) => ({ ancestry: grownFrom({}, { content }) })
   it.each<[string, string, Write, Write]>([
-    ['whose note is still to be made', 'joinsCreate', { type: 'createNote' }, {}],
+    ['whose note is not created yet', 'joinsCreate', { type: 'createNote' }, {}],
     ['of another page than the new note', 'added', { type: 'createNote', page: 'B' }, {}],
-    ['behind one in conflict', 'heldInConflict', conflict, { body: { content: 'b', version: 2 } }],
-    ['on the text that had won the conflict', 'added', conflict, { body: { content: 'b', version: 3 } }],
+    ['that continues one in conflict', 'heldInConflict', conflict, { body: { content: 'b', version: 2 } }],
+    ['based on the server’s text after a conflict', 'added', conflict, { body: { content: 'b', version: 3 } }],
     ['that was written before', 'goesFirst', {}, { body: { content: 'b', version: 1 } }],
     ['on the same version', 'merged', {}, {}],
-    ['on a newer version that holds the first', 'merged', {}, { body: { content: 'b', version: 3 }, ...passed('a') }],
-    ['on a newer version, read afresh', 'added', {}, { body: { content: 'b', version: 3 } }],
-    ['that says the same on a newer version', 'merged', {}, { body: { content: 'a', version: 3 } }],
+    [
+      'on a newer version that includes the first',
+      'merged',
+      {},
+      { body: { content: 'b', version: 3 }, ...passed('a') },
+    ],
+    ['on a newer version, read again', 'added', {}, { body: { content: 'b', version: 3 } }],
+    ['that is the same on a newer version', 'merged', {}, { body: { content: 'a', version: 3 } }],
     ['of another page', 'added', {}, { page: 'B' }],
   ])('%s', (_, rule, waiting, next) => {
     const queue = [write({ content: 'a', version: 2 }, waiting)]
@@ -54,9 +59,9 @@ describe('rebasing a text on a newer one', () => {
   const alone = { isUnattended: true }
   it.each<[string, string[], string, NotePayload, Ancestry, Parameters<typeof decideRebase>[3]]>([
     ['its own, from before', ['goesOn'], 'send', { content: 'mine' }, grownFrom({}, { content: 'theirs' }), alone],
-    ['and says what it began with', ['untouched'], 'delivered', { content: 'a' }, grownFrom({ content: 'a' }), alone],
+    ['and equals its base', ['untouched'], 'delivered', { content: 'a' }, grownFrom({ content: 'a' }), alone],
     [
-      'and says so in an editor, which would write it back',
+      'and equals its base in an open editor, which would overwrite the newer one',
       ['clashes'],
       'conflict',
       { content: 'a' },
@@ -64,7 +69,7 @@ describe('rebasing a text on a newer one', () => {
       { isUnattended: false },
     ],
     [
-      'that has a word which was taken back',
+      'that has a word which was removed again',
       ['takenBack'],
       'send',
       { content: 'a' },
@@ -110,10 +115,10 @@ describe('rebasing a text on a newer one', () => {
 
   it.each([
     ['in one piece', 'Old', ['Anna'], 'Old one two Anna four', 'Old five Anna six', 'Old five Anna six one two four'],
-    ['before they arrive', 'Old', ['Anna'], 'Old one Anna', 'Old five', 'Old five one Anna'],
+    ['before they are sent', 'Old', ['Anna'], 'Old one Anna', 'Old five', 'Old five one Anna'],
     ['at the start', 'Plan', ['Anna'], 'Plan Anna one two three', 'Plan four Anna', 'Plan four Anna one two three'],
     [
-      'beside one that had arrived',
+      'beside one that was already sent',
       'Plan Anna',
       ['Anna Bert'],
       'Plan Anna Bert one',
@@ -121,7 +126,7 @@ describe('rebasing a text on a newer one', () => {
       'Plan Anna Bert one',
     ],
     [
-      'one of them typed here, too',
+      'one of them also typed here',
       'Plan',
       ['for Anna'],
       'Plan for Anna for Bert',
@@ -141,7 +146,7 @@ describe('rebasing a text on a newer one', () => {
       'Plan Anna one Bert',
       'Plan Anna one Bert',
     ],
-    ['been gone on with here', ['five Ann'], 'Plan five Anna', 'Plan one five Ann six', 'Plan one five Anna six'],
+    ['been continued here', ['five Ann'], 'Plan five Anna', 'Plan one five Ann six', 'Plan one five Anna six'],
   ])('does not duplicate title words of another window that have %s', (_, takenIn, own, others, joined) => {
     const ancestry = { ...grownFrom({ title: 'Plan' }, { title: `Plan ${takenIn.at(-1)}` }), takenIn }
     expect(mergeNoteTitle({ id: 'n1', title: others }, own, ancestry)).toBe(joined)
@@ -158,23 +163,23 @@ describe('confirming drafts after a save', () => {
   const text = { title: 'Name', content: 'ab' }
   it.each<[string, string | null, { title?: string; content?: string; ancestry?: Ancestry }, Ancestry | undefined]>([
     ['that is the draft', 'same', {}, undefined],
-    ['with another name than the draft', null, { title: 'Name typed since' }, undefined],
-    ['that has grown from the draft', 'outgrown', { content: 'a' }, grownFrom({}, { content: 'a' })],
-    ['that the draft has grown from', null, { content: 'abc', ancestry: grownFrom({}, { content: 'ab' }) }, undefined],
+    ['with another title than the draft', null, { title: 'Name typed since' }, undefined],
+    ['that is based on the draft', 'outgrown', { content: 'a' }, grownFrom({}, { content: 'a' })],
+    ['that the draft is based on', null, { content: 'abc', ancestry: grownFrom({}, { content: 'ab' }) }, undefined],
     [
-      'whose words the draft has typed again after it had taken them back',
+      'whose text was removed and typed again in the draft',
       null,
       { content: 'abc', ancestry: grownFrom({ content: 'a' }, { content: 'abc' }, { content: 'ab' }) },
       grownFrom({ content: 'a' }, { content: 'abc' }, { content: 'ab' }),
     ],
     [
-      'that says again what stood there before the draft',
+      'that has undone the draft',
       'outgrown',
       { content: 'abc', ancestry: grownFrom({ content: 'ab' }) },
       grownFrom({ content: 'ab' }, { content: 'abc' }, { content: 'ab' }),
     ],
     [
-      'that the draft has grown from, and that had grown from it',
+      'that is both an earlier and a later version of the draft',
       null,
       { content: 'a', ancestry: grownFrom({}, { content: 'a' }, { content: 'ab' }) },
       grownFrom({}, { content: 'a' }),

@@ -98,7 +98,7 @@ export type Rule =
   | 'draft.offered'
   /** Its window is closed: the draft is added to the queue. */
   | 'draft.queued'
-  // ---- a note is opened while words wait: `drafts/unsent.ts`, `reading/notesWithUnsentText.ts` ----
+  // ---- opening a note with unsent text: `drafts/unsent.ts`, `reading/notesWithUnsentText.ts` ----
   | 'open.onQueued'
   | 'open.withWaiting'
   /** This text conflicts with other unsent text, and isn't shown. */

@@ -32,7 +32,7 @@ function draw({ type, text = '', marks, attrs, content = [] }: RichTextNode): st
 
 it.each<[string, { base?: string; sent?: string[]; note: string; own: string; added: string[] }]>([
   [
-    'a sentence as it was written, though the note has some of its words',
+    'a complete sentence, even if the note has some of its words',
     {
       base: doc(p('a', 'We meet.')),
       note: doc(p('a', 'We meet. The cat sat.')),
@@ -41,7 +41,7 @@ it.each<[string, { base?: string; sent?: string[]; note: string; own: string; ad
     },
   ],
   [
-    'a sentence whole that ends like an earlier one, which is in the copy',
+    'a complete sentence that ends like an earlier one in the copy',
     {
       base: doc(p('c', 'Ann waters.')),
       sent: [doc(p('c', 'earlier, they say'))],
@@ -51,7 +51,7 @@ it.each<[string, { base?: string; sent?: string[]; note: string; own: string; ad
     },
   ],
   [
-    'Chinese from the sign on that is new',
+    'Chinese text from the first new character',
     {
       base: doc(p('a', '我们')),
       note: doc(p('a', '我们昨天去了公司')),
@@ -60,7 +60,7 @@ it.each<[string, { base?: string; sent?: string[]; note: string; own: string; ad
     },
   ],
   [
-    'nothing that has reached the note without an answer',
+    'nothing that the note has received despite a lost response',
     {
       base: doc(p('a', 'Plan:')),
       sent: [doc(p('a', 'Plan: buy milk'))],
@@ -70,7 +70,7 @@ it.each<[string, { base?: string; sent?: string[]; note: string; own: string; ad
     },
   ],
   [
-    'nothing that was brought to the copy before, though somebody has written there since',
+    'nothing that was added to the copy before, even if it was edited since',
     {
       base: doc(p('a', 'Plan:')),
       sent: [doc(p('c', 'earlier'))],
@@ -80,7 +80,7 @@ it.each<[string, { base?: string; sent?: string[]; note: string; own: string; ad
     },
   ],
   [
-    'a word of one’s own whole, and none of half a word that somebody else was writing',
+    'complete words of the author, but no incomplete word of another user',
     {
       base: doc(p('a', 'so ha'), p('b', 'it wor')),
       note: doc(p('a', 'so happy'), p('b', 'it wor too')),
@@ -89,7 +89,7 @@ it.each<[string, { base?: string; sent?: string[]; note: string; own: string; ad
     },
   ],
   [
-    'bold words, formulas and new lists as they are',
+    'bold text, formulas and new lists unchanged',
     {
       base: doc(p('a', 'x')),
       note: doc(p('a', 'x y')),
@@ -98,7 +98,7 @@ it.each<[string, { base?: string; sent?: string[]; note: string; own: string; ad
     },
   ],
   [
-    'of a list, only what is new in it',
+    'only the new items of a list',
     {
       base: doc(list(item('i', 'milk'), item('j', 'eggs'))),
       note: doc(list(item('i', 'milk'), item('j', 'eggs white'))),
@@ -107,7 +107,7 @@ it.each<[string, { base?: string; sent?: string[]; note: string; own: string; ad
     },
   ],
   [
-    'no line that only somebody else has changed',
+    'no line that only another user has changed',
     {
       base: doc(p('a', 'one'), p('b', 'two')),
       note: doc(p('a', 'one more'), p('b', 'two here')),
@@ -116,7 +116,7 @@ it.each<[string, { base?: string; sent?: string[]; note: string; own: string; ad
     },
   ],
   [
-    'a word with which one of others begins, after it was sent',
+    'a word that was sent and is a prefix of another user’s word',
     {
       base: doc(p('a', 'For')),
       sent: [doc(p('a', 'For Ann')), doc(p('a', 'For Ann too'))],
@@ -126,7 +126,7 @@ it.each<[string, { base?: string; sent?: string[]; note: string; own: string; ad
     },
   ],
   [
-    'a line of which only the look is new',
+    'a line with only new formatting',
     {
       base: doc(p('a', 'Important')),
       sent: [doc(p('a', text('Important', 'bold')))],
@@ -136,7 +136,7 @@ it.each<[string, { base?: string; sent?: string[]; note: string; own: string; ad
     },
   ],
   [
-    'all that the note lacks, where nobody knows what it grew from',
+    'all text that the note lacks if the merge base is unknown',
     { note: doc(p('a', 'one two')), own: doc(p('a', 'one three'), p('b', 'four')), added: ['three', 'four'] },
   ],
 ])('keeps %s', (_, { base, sent = [], note, own, added }) => {

@@ -206,7 +206,7 @@ function findNew(own: Blocks, { copy, note, base, sent }: Others): RichTextNode[
     return [block]
   }
 
-  /** Whether the line's text and formatting exist already. Compares tokens: only formatting or images may be new. */
+  /** Whether the note, the copy or the base already has all words of the line, with the same formatting and images. */
   function isShown(line: RichTextNode): boolean {
     const shown = new Set(
       [inNote, inCopy, atFirst].flatMap((lines) => formattedTokensOf(lines.get(idOf(line)) ?? { type: '' })),

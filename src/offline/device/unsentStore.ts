@@ -79,7 +79,7 @@ export function openUnsentStore<T>(name: string, scope: () => string = getOfflin
           try {
             return readKey(key) ?? []
           } catch {
-            return [] // Not ours: whoever wrote it may still read it.
+            return [] // Not readable here, but perhaps by the version that wrote it.
           }
         })
         .sort((a, b) => a.keptAt - b.keptAt)

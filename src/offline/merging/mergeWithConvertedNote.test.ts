@@ -11,9 +11,9 @@ const rich = (...texts: string[]) =>
 it.each([
   ['rich text', rich('one', 'two'), rich('one and more', 'two'), 'markdown', 'one\n\ntwo', 'one and more\n\ntwo'],
   ['Markdown', 'one\n\ntwo', 'one and more\n\ntwo', 'tiptap-json', rich('one', 'two'), 'one and more\n\ntwo'],
-  ['words half of which were there', 'one', 'one and more', 'tiptap-json', rich('one and'), 'one and more'],
+  ['partly saved text', 'one', 'one and more', 'tiptap-json', rich('one and'), 'one and more'],
   ['a line with two spaces', 'a v1  b', 'a v1 v2 v  b', 'tiptap-json', rich('a v1 b'), 'a v1 v2 v b'],
-  ['a word that goes on', 'a v1 v b', 'a v1 v2 v3 b', 'tiptap-json', rich('a v1 v b'), 'a v1 v2 v3 b'],
+  ['a continued word', 'a v1 v b', 'a v1 v2 v3 b', 'tiptap-json', rich('a v1 v b'), 'a v1 v2 v3 b'],
   [
     'beside a change of others',
     rich('one', 'two'),
@@ -22,7 +22,7 @@ it.each([
     'one\n\n**two**',
     'one more\n\n**two**',
   ],
-] as const)('%s typed last goes into the other format', (_, base, typed, contentFormat, content, expected) => {
+] as const)('merges the latest text into the other format: %s', (_, base, typed, contentFormat, content, expected) => {
   const own = { content: typed, contentFormat: contentFormat === 'markdown' ? 'tiptap-json' : 'markdown' } as const
   const joined = mergeWithConvertedNote(own, { title: 'T', content, contentFormat } as Note, { base, sent: [] })
   if (contentFormat === 'markdown') expect(joined?.content).toBe(expected)

@@ -55,7 +55,7 @@ describe('coalescing', () => {
       [['update', { ...text('T1'), isTrashed: 1 }]],
     ],
     [
-      'a create takes updates in',
+      'a create includes later updates',
       [
         ['create', { title: 'New' }],
         ['update', text('T1')],
@@ -63,7 +63,7 @@ describe('coalescing', () => {
       [['create', { title: 'New', content: 'T1' }]],
     ],
     [
-      'a delete ends updates, not the create',
+      'a delete removes updates, but not the create',
       [['create', {}], ['update', text('T1'), 'B'], ['delete']],
       [['create', {}], ['delete']],
     ],
@@ -80,7 +80,7 @@ describe('coalescing', () => {
       ],
     ],
     [
-      'text on a fresh copy stands beside older text',
+      'text based on a newly read note is queued separately',
       [
         ['update', text('T1')],
         ['update', text('X1', 5)],
@@ -91,7 +91,7 @@ describe('coalescing', () => {
       ],
     ],
     [
-      'text on an older copy goes before newer text, and never passes for having seen it',
+      'text based on an older version is queued before newer text',
       [
         ['update', text('T1', 3)],
         ['update', text('T2', 2)],
@@ -102,7 +102,7 @@ describe('coalescing', () => {
       ],
     ],
     [
-      'a version reached by the title alone does not',
+      'a version reached by the title alone is no base for the text',
       [
         ['update', { title: 'New', version: 3 }],
         ['update', text('T2', 2)],
@@ -142,7 +142,7 @@ describe('a replay', () => {
 
   it.each<[string, OfflineQueueItem, (TransportAnswer | Error)[], { sent: number; result: object; first?: object }]>([
     [
-      'stops at a broken server',
+      'stops at a server error',
       update(),
       [refusal(503)],
       {
@@ -152,43 +152,43 @@ describe('a replay', () => {
       },
     ],
     [
-      'stops without a server, and never for good',
+      'stops if the server is unreachable, without blocking the item',
       update({ retryCount: 9 }),
       [new TypeError('Failed to fetch')],
       { sent: 1, result: { remaining: 2 }, first: { errorCode: 'NETWORK_ERROR', blocked: false } },
     ],
     [
-      'takes no web page for a confirmation',
+      'does not treat a web page as a confirmation',
       update(),
       [{ ok: true, status: 200 }],
       { sent: 1, result: { success: 0, remaining: 2 }, first: { errorCode: 'NETWORK_ERROR', body: { content: 'T1' } } },
     ],
     [
-      'takes none for a refusal',
+      'does not treat a web page as a refusal',
       update(),
       [{ ok: false, status: 404 }],
       { sent: 1, result: { remaining: 2 }, first: { errorCode: 'HTTP_404', blocked: false, body: { content: 'T1' } } },
     ],
     [
-      'gives up after ten broken answers',
+      'gives up after ten server errors',
       update({ retryCount: 9 }),
       [refusal(500)],
       { sent: 1, result: { remaining: 2 }, first: { errorCode: 'MAX_RETRY_REACHED', blocked: true } },
     ],
     [
-      'leaves everything waiting when the session is over',
+      'keeps everything queued when the session has expired',
       update(),
       [refusal(401)],
       { sent: 1, result: { success: 0, failed: 0, remaining: 2 }, first: { retryCount: 0 } },
     ],
     [
-      'does so for a disabled account',
+      'keeps everything queued for a disabled account',
       update(),
       [refusal(403, { code: 'ACCOUNT_DISABLED' })],
       { sent: 1, result: { failed: 0, remaining: 2 }, first: { retryCount: 0 } },
     ],
     [
-      'stops a refused item and goes on',
+      'blocks a refused item and continues',
       update(),
       [refusal(413, { error: 'too large' })],
       {
@@ -198,37 +198,37 @@ describe('a replay', () => {
       },
     ],
     [
-      'says what a proxy has no room for, which somebody may change',
+      'reports a size limit of a proxy as retryable',
       update(),
       [refusal(413)],
       { sent: 2, result: { failed: 1 }, first: { message: expect.stringContaining('proxy'), retryable: true } },
     ],
     [
-      'keeps text for a note that is gone, to become another',
+      'turns text for a deleted note into a conflict',
       update(),
       [refusal(404)],
       { sent: 2, result: { remaining: 1 }, first: { conflict: true, body: { content: 'T1' } } },
     ],
     [
-      'does so when only the right to write is gone',
+      'turns text into a conflict when write access was lost',
       update(),
       [refusal(403, { code: 'FORBIDDEN' })],
       { sent: 2, result: { remaining: 1 }, first: { conflict: true, body: { content: 'T1' } } },
     ],
     [
-      'lets text wait whose space has notes switched off, and goes on',
+      'keeps text queued while notes are disabled in its workspace, and continues',
       update(),
       [refusal(403, { code: 'FEATURE_DISABLED' })],
       { sent: 2, result: { success: 1, failed: 0, remaining: 1 }, first: { retryCount: 0, body: { content: 'T1' } } },
     ],
     [
-      'finds another place for a note whose folder is gone',
+      'sends a note without its folder if that was deleted',
       itemOf(['create', { title: 'New', notebookId: 'gone' }]),
       [refusal(404), { ok: true, status: 200, data: { version: 1 } }],
       { sent: 3, result: { success: 2, remaining: 0 } },
     ],
     [
-      'takes a new note home from a space where its writer may write no more',
+      'moves a new note to the personal space if write access to its workspace was lost',
       itemOf(['create', { title: 'New', notebookId: 'closed', workspaceId: 'team' }]),
       [
         refusal(403, { code: 'FORBIDDEN' }),
@@ -238,7 +238,7 @@ describe('a replay', () => {
       { sent: 4, result: { success: 2, remaining: 0 } },
     ],
     [
-      'says that a note may not go into a folder that is closed',
+      'reports that a note can not be moved to an inaccessible folder',
       itemOf(['update', { notebookId: 'closed' }]),
       [refusal(403, { code: 'FORBIDDEN' })],
       {
@@ -248,37 +248,37 @@ describe('a replay', () => {
       },
     ],
     [
-      'keeps text for a note that is gone together with its folder',
+      'turns text for a note that was deleted with its folder into a conflict',
       itemOf(['update', { content: 'T1', version: 1, notebookId: 'gone' }]),
       [refusal(404), refusal(404), refusal(404)],
       { sent: 4, result: { remaining: 1 }, first: { conflict: true, body: { content: 'T1' } } },
     ],
     [
-      'counts a delete of a note that is gone',
+      'counts the deletion of an already deleted note as sent',
       itemOf(['delete']),
       [refusal(404)],
       { sent: 2, result: { success: 2, remaining: 0 } },
     ],
     [
-      'counts a create that had arrived',
+      'counts a create that the server already has as sent',
       itemOf(['create', { title: 'New' }]),
       [refusal(409, { code: 'NOTE_ID_CONFLICT' })],
       { sent: 2, result: { success: 2, remaining: 0 } },
     ],
     [
-      'does not send a pin that waited a week',
+      'does not send a pin after a week',
       { ...update({ enqueuedAt: Date.now() - week, writtenAt: Date.now() - week }), body: { isPinned: 1 } },
       [],
       { sent: 1, result: { failed: 1, remaining: 1 }, first: { errorCode: 'QUEUE_ITEM_EXPIRED', retryable: true } },
     ],
     [
-      'sends text however long it has waited',
+      'sends text of any age',
       update({ enqueuedAt: 0, writtenAt: 0, blocked: true, errorCode: 'QUEUE_ITEM_EXPIRED' }),
       [{ ok: true, status: 200, data: { version: 2 } }],
       { sent: 2, result: { success: 2, remaining: 0 } },
     ],
     [
-      'passes over a conflict',
+      'skips a conflict',
       update({ conflict: true, blocked: true }),
       [],
       { sent: 1, result: { success: 1, failed: 0, remaining: 1 } },

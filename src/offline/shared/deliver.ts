@@ -60,7 +60,7 @@ async function deliverLeftNotes(): Promise<void> {
       const isStored = hasLine && (await provider.whenStored(answerTimeout)) && provider.hasReadCopy
       // Store the text in the local copy: the server updates the note itself only later.
       if (isStored) await keepText(provider)
-      const server = isStored ? await readNoteFromServer(noteId).catch(() => null) : null // the words are there anyway
+      const server = isStored ? await readNoteFromServer(noteId).catch(() => null) : null // the text was sent anyway
       if (server?.isTrashed) notifyNoteTrashed(server)
       const isOfEarlierVisit = pages.some((page) => page !== pageId)
       if (isStored || (await fallBackToFullSave(provider, { isOfEarlierVisit }))) unmarkSharedNote(noteId, pages)

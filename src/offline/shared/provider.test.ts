@@ -133,7 +133,7 @@ it.each([
   ['other_format', true],
   ['server_error', false],
   ['restoring', false],
-] as const)('refused with "%s": the end of it is %s', async (code, isFinal) => {
+] as const)('refused with "%s": final is %s', async (code, isFinal) => {
   await open()
   answerJoin()
   vi.useFakeTimers()
@@ -235,8 +235,8 @@ it('treats its local copy as incomplete until the whole document could be stored
 })
 
 it.each([
-  ['sends what it holds', false],
-  ['stays as it is beside a document with another beginning', true],
+  ['is merged and sent', false],
+  ['is left unchanged if the document has another origin', true],
 ])('a local copy that opens late %s', async (_, isRestored) => {
   await open()
   answerJoin()

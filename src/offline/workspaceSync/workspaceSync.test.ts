@@ -141,8 +141,8 @@ it('downloads all notes once, then only changes', async () => {
 
 it.each([
   ['rights have changed', () => Object.assign(server, { rights: 'less' })],
-  ['the server has forgotten the changes', () => Object.assign(server, { forgets: true })],
-  ['a workspace is no longer chosen', () => updateOfflineSyncSettings({ workspaceMode: 'selected' })],
+  ['the server no longer has the changes', () => Object.assign(server, { forgets: true })],
+  ['a workspace is no longer selected', () => updateOfflineSyncSettings({ workspaceMode: 'selected' })],
 ])('compares all notes again when %s', async (_, happen) => {
   for (const id of ['a', 'b']) server.put(id)
   server.put('d', {}, [], 'team')
@@ -278,7 +278,7 @@ it('keeps the data of different users separate', async () => {
 })
 
 it.each([
-  ['the line is broken', new TypeError('Failed to fetch'), true],
+  ['the connection is broken', new TypeError('Failed to fetch'), true],
   ['a request takes too long', new DOMException('too late', 'AbortError'), true],
   ['the server refuses', new Response('{"error":"no"}', { status: 403 }), false],
 ])('reports an error when %s, and retries automatically', async (_, fault, isSoon) => {
