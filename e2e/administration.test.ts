@@ -23,7 +23,7 @@ async function confirm(page: Page, typed = admin.password): Promise<void> {
   await page.keyboard.press('Enter')
 }
 
-/** Sends requests as another user. */
+/** Registers a user, and returns functions that send requests as this user. */
 async function register(username: string) {
   const body = { username, password }
   const { token, user } = await world.request<{ token: string; user: User }>('/auth/register', { method: 'POST', body })

@@ -101,7 +101,7 @@ it('shows an SVG picture by itself without running its scripts', async () => {
   await world.request(`/notes/${note.id}`, { method: 'PUT', body: { content: JSON.stringify(content), version: 1 } })
 
   const page = await world.open({ bypassCSP: true })
-  // The client loads images itself if it isn't served by the server.
+  // With a custom server URL, the client loads images itself.
   await page.evaluate((url) => localStorage.setItem('sorna-server-url', url), world.url)
   await page.reload()
   await page.getByText('Drawing').first().click()

@@ -77,7 +77,7 @@ it('keeps the focus in the second note when the first one is moved to the trash'
   await expect.poll(() => stored(second), patient).toContain('one two')
 })
 
-it('shows the same note twice with a read-only copy; the second note is up to date when opened from the list', async () => {
+it('mirrors the same note read-only, and shows the latest text of the second note when opened from the list', async () => {
   const first = await addNote('First', 'markdown', 'start')
   const second = await addNote('Second', 'tiptap-json')
   const page = await world.open()
@@ -102,7 +102,7 @@ it('shows the same note twice with a read-only copy; the second note is up to da
   await expect.poll(() => stored(first), patient).toBe('start goes on')
 })
 
-it('isolates the styles of a cloned page, and asks before editing it', async () => {
+it('isolates a cloned page from the application, and asks before editing it', async () => {
   const clone = await addNote(
     'Clone',
     'html',

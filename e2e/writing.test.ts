@@ -43,7 +43,7 @@ describe('writing', () => {
     await expect.poll(() => text(page).innerText(), patient).toContain('The very first words.')
   })
 
-  it('only undoes changes in the focused note', async () => {
+  it('undoes nothing in the note while another field has the focus', async () => {
     const { id } = await makeNote('Spring cleaning', JSON.stringify(paragraph('Windows')))
     const page = await world.open()
     await card(page, 'Spring cleaning').click(patient)

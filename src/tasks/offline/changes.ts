@@ -175,9 +175,9 @@ export function withPendingOps(state: TaskOfflineState, workspace: string, queue
 }
 
 /**
- * Adds a change to the queue, merged into an earlier pending one if possible. Completions are never merged: a repeating
- * task created as completed would have no next occurrence. Neither is a new parent that exists only on this device,
- * because it has to be created first.
+ * Adds a change to the queue, merged into an earlier pending one if possible. A completion is never merged into the
+ * creation: a repeating task created as completed would have no next occurrence. A move below a parent that exists only
+ * on this device stays separate, because the parent has to be created first.
  *
  * Merged changes get a new id, because another window may be sending the earlier one and then remove it by its id.
  * A creation must keep its id, the idempotency key, so it is only amended if no other window is open (`isAlone`).

@@ -86,7 +86,7 @@ function listWorkspacesOfUnsent(): string[] {
   ]
 }
 
-/** Older versions stored the queue together with the tasks. */
+/** Other client versions store the queue together with the tasks. */
 function hasQueueAmongTasks(): boolean {
   try {
     return Object.entries({ ...localStorage }).some(

@@ -161,8 +161,8 @@ function recordsOf(scope: TaskScope): WindowRecord[] {
 }
 
 /**
- * Moves a queue that an older version has stored together with the tasks. Checked at each read, because a page with that
- * version may still be open.
+ * Moves a queue that another client version has stored together with the tasks. Checked at each read, because a page with
+ * that version may still be open.
  */
 function takeOverQueue(scope: TaskScope, place: string): void {
   const text = localStorage.getItem(place)

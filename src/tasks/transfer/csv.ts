@@ -126,7 +126,7 @@ function plainDate(cell: string, order: string): string {
   })
 }
 
-/** Whether the column's dates start with the day: true unless one of them would be invalid. */
+/** Whether dates start with the day: with dots, or if a first number exceeds 12; else guessed by the separator. */
 function isDayFirst(cells: readonly string[], separator: string): boolean {
   const dates = cells.flatMap((cell) =>
     [sheetDate.exec(namedMonth.test(cell.trim()) ? '' : withNumbers(cell.trim())) ?? []].filter(
