@@ -84,7 +84,7 @@ test.each([
   { device: 'mouse', width: 1440, height: 900 },
   { device: 'tablet', width: 1180, height: 820 },
   { device: 'phone', width: 390, height: 844 },
-])('no button can be pressed that nobody sees ($device)', async ({ device, width, height }) => {
+])('invisible buttons cannot be clicked ($device)', async ({ device, width, height }) => {
   const isPhone = device === 'phone'
   const page = await world.open({
     viewport: { width, height },

@@ -77,7 +77,7 @@ it('opens a linked paragraph of a Markdown note, in another note and in the same
 })
 
 it.each(['markdown', 'tiptap-json'] as const)(
-  'what one types on after choosing a note stays in its sentence: %s',
+  'keeps text typed after selecting a linked note in its sentence: %s',
   async (format) => {
     const isMarkdown = format === 'markdown'
     const target = await create(`Toolbar ${format}`, 'Buttons.')

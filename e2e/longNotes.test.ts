@@ -27,7 +27,7 @@ async function addLongNote(title: string): Promise<Note> {
 it.each([
   ['as a whole', '0'],
   ['in sections', '1'],
-])('a word in a long note edited %s sends only what changed, and outlives the server', async (name, inSections) => {
+])('sends only the changes of a long note edited %s, and keeps them offline', async (name, inSections) => {
   const note = await addLongNote(`Long ${name}`)
   const page = await world.open()
   await page.evaluate((value) => localStorage.setItem('sorna:tiptap-subdocuments', value), inSections)
@@ -96,7 +96,7 @@ it('opens, scrolls and edits a Markdown note of a million characters on a phone'
 it.each([
   ['on its own', true],
   ['by a document that others write in, too', false],
-])('a long text pasted into a Markdown note %s can be taken back and brought again', async (name, withoutSocket) => {
+])('can undo and redo pasting a long text into a Markdown note %s', async (name, withoutSocket) => {
   const { page, note } = await openNewNote(world, `Pasted ${name}`, 'markdown', { withoutSocket })
   const stored = async () => (await world.request<Note>(`/notes/${note.id}`)).content
   await page.keyboard.type('Before. ')

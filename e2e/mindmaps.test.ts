@@ -119,7 +119,7 @@ it('merges changes of two windows to a map, and creates a copy if both edit the 
 })
 
 it.each(['is stopped', 'keeps silent'])(
-  'maps that were open open from their list while the server %s',
+  'opens previously opened maps from the list while the server %s',
   async (fault) => {
     const [first, second] = ['Harbour', 'Lighthouse'].map((name) => `${name} that ${fault.split(' ')[0]}`)
     const create = (title = '') => world.request<MindMap>('/mindmaps', { method: 'POST', body: { title } })

@@ -109,7 +109,7 @@ test.each([
   ['dark', 'en', 390],
   ['light', 'zh-CN', 390],
 ] as const)(
-  'no page has a fault that a checker finds, in the %s theme, in %s, at %i px',
+  'all pages pass an accessibility check in the %s theme, in %s, at %i px',
   async (theme, language, width) => {
     const checker = await readFile(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
     const page = await world.open({ viewport: { width, height: width < 768 ? 844 : 900 } })

@@ -71,7 +71,7 @@ it('adds thirty photos to a note on a slow connection, and only retries the reje
 })
 
 it.each(['tiptap-json', 'markdown'])(
-  'takes a link and three files into the open note with its unsaved words: %s',
+  'adds a shared link and three files to the open note with unsaved text: %s',
   async (format) => {
     const file = (id: string) => ({ id, status: 'ready', name: `${id}.pdf`, mimeType: 'application/pdf', size: 4 })
     const url = 'https://example.com/?a=1&b=2'

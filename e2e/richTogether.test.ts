@@ -79,7 +79,7 @@ it.each([
   ['markdown', 'tiptap-json', doc('one', 'two'), false],
   ['tiptap-json', 'markdown', 'one\n\ntwo', true],
 ] as const)(
-  'two who write in a note that becomes %s write on in the new editor',
+  'two users continue typing in the new editor after a conversion to %s',
   async (target, format, content, isMirrored) => {
     const title = `Becomes ${target}`
     const note = await addNote(title, format, content)
@@ -135,7 +135,7 @@ it('returns the focus to the title or text after the question about another form
 })
 
 it.each(['opens another note', 'reloads'])(
-  'what somebody types while the new editor is on its way stands in that note, also if their writer %s',
+  'keeps text typed while the new editor is loading, also if the user %s',
   async (way) => {
     const other = await addNote(`Other: ${way}`, 'markdown', 'other')
     const note = await addNote(`Left: ${way}`, 'tiptap-json', doc('one two'))

@@ -41,20 +41,17 @@ const ownNotes = (page: Page) =>
     return notes.map(({ contentText }) => contentText.trim())
   })
 
-it.each(['tiptap-json', 'markdown'])(
-  'keeps a sentence when write access is revoked during typing (%s)',
-  async (format) => {
-    const { page, stored, give } = await writeTogether(`Read only from now on, ${format}`, format)
-    await page.keyboard.type('A sentence that ')
-    await give('readonly')
-    await page.keyboard.type('goes on')
-    await page.getByText('What you wrote is kept in your personal space').waitFor()
-    // Shared notes are updated with each keystroke.
-    expect('Written together. A sentence that').toContain(await stored())
-    await expect.poll(() => ownNotes(page)).toContain('Written together. A sentence that goes on')
-    await expect.poll(() => editor(page).innerText()).not.toContain('goes on')
-  },
-)
+it.each(['tiptap-json', 'markdown'])('keeps a sentence when write access is revoked (%s)', async (format) => {
+  const { page, stored, give } = await writeTogether(`Read only from now on, ${format}`, format)
+  await page.keyboard.type('A sentence that ')
+  await give('readonly')
+  await page.keyboard.type('goes on')
+  await page.getByText('What you wrote is kept in your personal space').waitFor()
+  // Shared notes are updated with each keystroke.
+  expect('Written together. A sentence that').toContain(await stored())
+  await expect.poll(() => ownNotes(page)).toContain('Written together. A sentence that goes on')
+  await expect.poll(() => editor(page).innerText()).not.toContain('goes on')
+})
 
 it('keeps a sentence when read access is revoked during typing', async () => {
   const { page, take } = await writeTogether('Gone from now on', 'tiptap-json')

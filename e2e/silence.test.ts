@@ -89,7 +89,7 @@ const shells: Record<string, () => Promise<Page>> = {
 }
 
 it.each(Object.keys(shells))(
-  'a silent server hides nothing in %s, and gets what was written meanwhile',
+  'shows all content in %s while the server does not respond, and sends changes later',
   async (name) => {
     const [notebook] = await world.request<Notebook[]>('/notebooks')
     function add(title: string): Promise<Note> {

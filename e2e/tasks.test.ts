@@ -275,7 +275,7 @@ it('merges changes of two users to a description', async () => {
 })
 
 it.each(['markdown', 'tiptap-json'])(
-  'a sentence selected in a note (%s) becomes a task that names it',
+  'creates a task from text selected in a note (%s), with a reference to the note',
   async (format) => {
     const { page, note } = await openNewNote(world, `Minutes ${format}`, format)
     await page.keyboard.type('Ask Ann for the figures')

@@ -131,7 +131,7 @@ it.each<[string, (page: Page) => Promise<void>]>([
     },
   ],
   ['the menu of the desktop program', (page) => page.evaluate(() => void dispatchEvent(new Event('sorna:new-note')))],
-])('what is typed at once after asking %s for a note is in that note, however late it comes', async (way, ask) => {
+])('puts text typed right after using %s into the new note, even if it opens late', async (way, ask) => {
   const before = await addNote(`Before ${way}`, 'tiptap-json')
   const page = await world.open()
   await row(page, before).click()

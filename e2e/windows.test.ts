@@ -87,7 +87,7 @@ async function listAll(workspaceId: string): Promise<string[]> {
 }
 
 it(
-  'three windows switch spaces at random, and all that is made stands where its window was',
+  'creates all records in the right space while three windows switch spaces at random',
   async () => {
     const spaces = new Map([['My notes', 'personal']])
     for (const name of ['Garden', 'Kitchen']) {

@@ -205,7 +205,7 @@ it.each([
     code: '邀请码',
     refused: '邀请码无效、已过期或已用尽',
   },
-])('a removed administrator who registers anew stays out ($locale)', async ({ locale, ...words }) => {
+])('gives a removed administrator no access after a new registration ($locale)', async ({ locale, ...words }) => {
   const admin = { username: `admin-${locale}`, password: lin.password }
   const { token } = await world.request<{ token: string }>('/auth/register', { method: 'POST', body: admin })
   const team = await world.request<Workspace>('/workspaces', { method: 'POST', body: { name: `Team ${locale}` } })

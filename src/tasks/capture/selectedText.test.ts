@@ -12,6 +12,6 @@ it.each([
   ['3. Mai: Geburtstag', '3. Mai: Geburtstag'],
   ['#garden weed', '#garden weed'],
   ['[1] Smith, 2020', '[1] Smith, 2020'],
-])('%j becomes the task %j', (text, title) => {
+])('%j gives the task title %j', (text, title) => {
   expect(titleFrom(text)).toBe(title)
 })

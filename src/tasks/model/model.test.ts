@@ -106,7 +106,7 @@ describe('dependencies', () => {
     [{ dueDate: '2024-05-20' }, '2024-05-11', { startDay: '2024-05-11', dueDay: '2024-05-11' }],
     [{ startDate: '2024-05-09' }, '2024-05-08', { startDay: '2024-05-11', dueDay: null }],
     [{}, '2024-05-20', null],
-  ])('%o on %s moves behind its predecessor: %o', (dates, today, suggestion) => {
+  ])('%o on %s is moved after its predecessor: %o', (dates, today, suggestion) => {
     const tasks = [task('before', { dueDate: '2024-05-10' }), task('after', dates)]
     const edges = [edge('before', 'after'), edge('unknown', 'after')]
     expect(blockingPredecessors('after', edges, tasks).map(({ id }) => id)).toEqual(['before'])
@@ -166,7 +166,7 @@ describe('repeating', () => {
     custom({ frequency: 'week', interval: 999, weekdays: [0, 3] }),
     custom({ calendar: 'lunar', interval: 999, lunarMonth: 12, lunarDay: 30 }),
     custom({ calendar: 'lunar', interval: 1, lunarMonth: 12, lunarDay: 30 }),
-  ])('%o ends with the calendar, and has an answer at once however long ago the task was due', (rule) => {
+  ])('%o ends with the supported calendar, and is fast for tasks long overdue', (rule) => {
     const task = { repeatInterval: 1, repeatRuleJson: null, ...rule } as Task
     const started = process.cpuUsage()
     for (const due of ['9999-12-31', '9999-12-30']) expect(nextRepeatDay(task, due)).toBeNull()

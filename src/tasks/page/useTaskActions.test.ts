@@ -12,7 +12,7 @@ it.each([
     '2026-03-02',
     { dueDate: '2026-03-02', dueAt: '2026-03-02T15:00', startDate: '2026-03-02T09:00' },
   ],
-])('a task dragged in the calendar keeps its start unless it would come after the due day: %s', (_, day, expected) => {
+])('a task dragged in the calendar keeps its start if it is not after the due day: %s', (_, day, expected) => {
   const task = { id: 'a', startDate: '2026-03-05T09:00', dueDate: '2026-03-09', dueAt: '2026-03-09T15:00' } as Task
   const update = vi.fn()
   const list = { tasks: [task], update } as unknown as TaskList

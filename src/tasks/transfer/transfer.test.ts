@@ -26,7 +26,7 @@ describe('a backup', () => {
     ['a task without a title', file([{ title: 'A' }, { title: ' ' }]), /2/],
     ['too many tasks', file(Array(5001).fill({})), /5000/],
     ['a newer version', { ...file([]), format: 'x', version: 3 }, /3/],
-  ])('is refused for %s', (_, value, message) => {
+  ])('is rejected for %s', (_, value, message) => {
     expect(() => validateTaskBackupV2(value)).toThrow(message)
   })
 
@@ -52,7 +52,7 @@ describe('a backup', () => {
       'first second third step',
     ],
     ['a parent before all else', { next: from('done'), done: { parentId: 'next' } }, 'next done'],
-  ])('brings %s, whatever their places', (_, tasks, order) => {
+  ])('imports %s regardless of their positions', (_, tasks, order) => {
     const { data } = validateTaskBackupV2(
       file(Object.entries(tasks).map(([id, more], sortOrder) => ({ id, title: id, sortOrder, ...more }))),
     )
@@ -130,7 +130,7 @@ describe('a table', () => {
     ['标题,截止时间\nA,2027/1/31 上午12:05', '2027-01-31T00:05'],
     ['title,dueAt\nA,1/31/2027 2:30:00 PM', '2027-01-31T14:30'],
     ['title,dueAt\nA,2027-01-31T14:30:20', '2027-01-31T14:30'],
-  ])('has days as spreadsheets write them: %j', (text, day) => {
+  ])('accepts dates as written by spreadsheets: %j', (text, day) => {
     const { backup, warnings } = readTaskCsv(text)
     expect([backup.data.tasks[0]?.dueAt ?? backup.data.tasks[0]?.dueDate, warnings]).toEqual([day, []])
   })
@@ -146,7 +146,7 @@ describe('a table', () => {
     ['2026-02-30', undefined],
     ['24.12.2026', undefined],
     ['', null],
-  ])('takes %j for the day %j', (text, day) => {
+  ])('reads %j as %j', (text, day) => {
     expect(readTaskDate(text)).toBe(day)
   })
 })
@@ -169,7 +169,7 @@ describe('pictures', () => {
     ['another one', 'other', false, 0],
     ['which an interrupted import never brought', 'old', true, 1],
     ['which the server has lost since', 'lost', false, 0],
-  ])('tell whether a task is there already: %s', async (_, address, isSame, lacking) => {
+  ])('decide whether a task already exists: %s', async (_, address, isSame, lacking) => {
     const shown: Record<string, string> = { here: 'a cat', other: 'a dog' }
     vi.stubGlobal('fetch', async (url: string) => {
       const content = shown[/task-attachments\/(\w+)/.exec(url)?.[1] ?? 'none']
