@@ -86,7 +86,7 @@ it('creates, disables and enables an account, and transfers its notes to another
   await page.getByRole('combobox', { name: 'Please select a recipient' }).click()
   await page.getByRole('option', { name: 'ivo' }).click()
   await page.getByRole('button', { name: 'Transfer & delete' }).click()
-  // Typed a moment ago, and asked for again.
+  // The password is required again, although it was entered a moment ago.
   await confirm(page)
   await page.getByText('Data of "lena" was transferred').waitFor()
   await entry(page, 'lena').waitFor({ state: 'detached' })

@@ -21,7 +21,7 @@ async function openAs(username: string, options: object) {
 it.each([
   ['desk', {}],
   ['phone', phone],
-])('guides new users on a %s from sign-in to a note, a task and a share', async (place, options) => {
+])('guides new users (%s) from sign-in to a note, a task and a share', async (place, options) => {
   const page = await openAs(place, { storageState: undefined, ...options })
   await page.getByRole('button', { name: 'Got it' }).click()
   if (place === 'phone') await page.getByRole('button', { name: 'New Note' }).last().click()

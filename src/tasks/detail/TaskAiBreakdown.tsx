@@ -110,7 +110,7 @@ export function TaskAiBreakdown({ task, onCreated }: { task: Task; onCreated(): 
             <ul className="max-h-[300px] divide-y divide-line overflow-y-auto border-line border-y">
               {suggestions.map((suggestion, place) => (
                 <li
-                  // biome-ignore lint/suspicious/noArrayIndexKey: the list only gets shorter while nobody writes in it
+                  // biome-ignore lint/suspicious/noArrayIndexKey: items are only removed while no field is being edited
                   key={place}
                   className={clsx('flex gap-2.5 px-3 py-2', !suggestion.selected && 'opacity-50')}
                 >

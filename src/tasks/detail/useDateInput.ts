@@ -18,7 +18,7 @@ export function useDateInput(type: 'date' | 'time', value: string, onChange: (va
       }
     },
     onBlur: ({ target }: FocusEvent<HTMLInputElement>) => {
-      // The last part of it may have gone without a word, and half a date gives way to the whole one.
+      // Browsers may not report the last cleared part with an event. An incomplete date is replaced by the stored one.
       if (typed === '' && value !== '' && !target.validity.badInput) onChange('')
       else {
         if (target.validity.badInput) target.value = value
