@@ -189,7 +189,7 @@ class Typing {
     this.text = isUntouched ? stored : mergeTexts(this.base, before, stored)
     if (this.text !== before) this.step = nextWriteStamp()
     this.base = stored
-    // It may say again what it said before.
+    // Needs a new writer id, because the text may become equal to one that was sent before.
     const [field = '', count = 0] = this.writer.split(' ')
     this.writer = `${field} ${Number(count) + 1}`
     this.keep()

@@ -35,7 +35,7 @@ export const isBygone = ({ tick }: HabitNoteDraft) => !!tick && tick.checkinDate
  */
 export function openHabitNoteDraft({ id: habitId, todayStatus }: Pick<Habit, 'id' | 'todayStatus'>) {
   const shelf = shelfOf()
-  // One that has waited since another day is for a check-in that is still to come.
+  // A note without a check-in from an earlier day is only shown until today's check-in.
   const isOfToday = ({ words, keptAt }: UnsentRecord<KeptNote>) =>
     words.tick ? !isBygone(words) : !todayStatus || toDateKey(new Date(keptAt)) === dateKeyFromToday()
   const isShown = (record: UnsentRecord<KeptNote>) => record.words.habitId === habitId && isOfToday(record)
