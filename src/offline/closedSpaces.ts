@@ -11,8 +11,8 @@ import { withWindowLock } from './device/withWindowLock'
 
 /*
  * If a user loses write access to a workspace, its unsent content on this device is moved to their personal space. Each
- * feature registers how to move its records. After a refused request, call `isWorkspaceClosed`; if it returns true, keep
- * the record in its store and call `leaveClosedSpaces`.
+ * feature registers how to move its records. After a refused request, call `isWorkspaceClosed`; if it returns true,
+ * keep the record in its store and call `leaveClosedSpaces`.
  */
 
 /** One feature's unsent records on this device. */

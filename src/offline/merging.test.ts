@@ -425,8 +425,7 @@ it('saves text typed online, and an unsent title, in a note that is locked at th
 it.each([
   ['rich text', 'tiptap-json', (text: string) => rich(`a:one b:${text.replaceAll(' ', '-')}`)],
   ['Markdown', 'markdown', (text: string) => `one\n\n${text}`],
-] as const)(
-'a late save of %s after newer ones undoes nothing', async (_, contentFormat, text) => {
+] as const)('a late save of %s after newer ones undoes nothing', async (_, contentFormat, text) => {
   const { mergeWithServerNote } = await import('./merging/mergeWithServerNote')
   const [base, first, second] = ['two', 'two three', 'two three four'].map(text) as [string, string, string]
   const stored = { ...server.add({ id: 'n2', content: second.replace('one', 'ONE'), contentFormat }) }

@@ -61,12 +61,12 @@ export type Rule =
   | 'save.overtaken'
   // ---- the server has a newer version: `mergeBase/rebase.ts` ----
   | `meet.${MeetingRule}`
-  // ---- a text joins the queue: `queue/coalesce.ts` ----
+  // ---- adding a text to the queue: `queue/coalesce.ts` ----
   | `queue.${QueueRule}`
   | 'queue.creates'
   /** The note is permanently deleted, with all of its queued changes. */
   | 'queue.deletes'
-  // ---- and leaves it: `queue/replay.ts` ----
+  // ---- sending the queue: `queue/replay.ts` ----
   /** POST creates the note, blank if it was edited since: its text follows with PUT. */
   | 'queue.sent'
   | 'queue.delivered'
@@ -77,9 +77,9 @@ export type Rule =
   /** No response, a server error, or a web page instead of a response. The text is sent again. */
   | 'queue.unanswered'
   /**
-   * What was asked by this `request`: by GET, it was the server's text. By 409, the server has a newer text, or the
-   * note. Text that is refused by 403, 404 or a lock is filed, and any other write stops. Where the server itself
-   * refuses, there is a `code`: an answer without one comes from something in between.
+   * The server has refused this `request` (GET: reading its text). 409: it has a newer text, or already has the note.
+   * Text refused with 403 or 404, or because of a lock, becomes a conflict; any other write is blocked. A response
+   * without a `code` isn't from our server, but for example from a proxy.
    */
   | 'queue.refused'
   /** The note was converted: the pane that shows it moves the text into the new format. */
@@ -133,7 +133,7 @@ export type Rule =
   | `document.left.${string}`
   | 'document.leftAsWhole'
 
-// ---- a text joins the queue (`queue/coalesce.ts`) ----
+// ---- adding a text to the queue (`queue/coalesce.ts`) ----
 
 type QueueRule =
   /** The note isn't created yet: the text is added to the create request. */
@@ -313,8 +313,8 @@ export function hasTakenBack({ content }: NotePayload, ancestry: Ancestry | unde
 
 /*
  * Merging has its own rules. Without them, text would be duplicated, or be treated as removed by others:
- * - `hasArrived` (`lib/threeWayMerge.ts`, `merging/mergeWithServerNote.ts`): a text was sent, and its answer got lost.
- *   Where all of it is there, the rest has been changed by others since.
+ * - `hasArrived` (`lib/threeWayMerge.ts`, `merging/mergeWithServerNote.ts`): the response to a save was lost. If the
+ *   server has all of its changes, any other differences are by others.
  * - `withoutReturned` (`mergeWithServerNote.ts`): a paragraph was removed and restored, and the server has only the
  *   removal.
  * - `withKnownLines` (`mergeWithServerNote.ts`): after a conversion, or cut and paste, a line has the same text but a

@@ -17,7 +17,7 @@ export const copyNotices = openUnsentStore<CopyNotice>('conflict-copies')
 
 /** `note`: the server's version; null if the author can no longer read it. */
 export function messageFor(note: Note | null, copy: Note): Message {
-  // In another notebook, the author can't create notes beside this one: the copy is in their personal space.
+  // In another notebook, the copy is in the personal space, since the author can't create notes beside the original.
   if (copy.notebookId === note?.notebookId) return note?.isLocked ? 'lockedMeanwhile' : 'keptAsCopy'
   return note && isWritableNote(note) ? 'keptElsewhere' : 'movedOut'
 }

@@ -465,7 +465,10 @@ export function settleDraft(
   }
 }
 
-/** Removes a confirmed draft after a delay. Returns `false` if it has text that the server hasn't confirmed. */
+/**
+ * Removes this page's draft, a confirmed one after a delay. Returns `false` if it is kept because it must still be
+ * saved.
+ */
 export function clearDraft(noteId: string): boolean {
   const own = ownDraft(noteId)
   if (!own) return true

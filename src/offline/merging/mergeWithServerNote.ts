@@ -19,8 +19,8 @@ type IsTyped = (id: string, line: RichTextNode) => boolean
 const minWordLength = 2
 
 /**
- * The writer's text with what others have changed in the server's. Nothing is joined over a note that is no longer
- * written in. `isRestEnough`: a block that both have changed is as the server has it.
+ * Merges the user's text with others' changes in the server's. Returns null on a conflict, without a merge base, or if
+ * the note can't be edited any more. `isRestEnough`: blocks that both have changed keep the server's text.
  */
 export function mergeWithServerNote(
   mine: NotePayload,

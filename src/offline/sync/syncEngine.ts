@@ -395,8 +395,8 @@ export async function syncNow({ isWished = false } = {}): Promise<SyncNowResult>
 export const sendQueue = () => replayOfflineQueue(replayTransport)
 
 /**
- * For whoever lets the server read many notes: brings everything typed there first. Gives the notes whose text still
- * waits on this device.
+ * Sends all unsent text. Call before the server processes many notes, for example for an export. Returns the ids of
+ * notes whose text couldn't be sent.
  */
 export async function sendWaitingNotes(): Promise<ReadonlySet<string>> {
   await openNotes.settleAll()
