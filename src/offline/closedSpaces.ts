@@ -68,7 +68,7 @@ export async function isWorkspaceClosed(workspaceId: string | null, refusal?: un
   }
 }
 
-/** Moves the unsent content of all features from closed places to the personal space, and notifies the user once. */
+/** Moves all unsent content of inaccessible workspaces to the personal space, and notifies the user once. */
 export async function leaveClosedSpaces(): Promise<void> {
   if (contents.every(({ listPlaces }) => listPlaces().length === 0)) return
   const scope = getOfflineScope()
@@ -81,7 +81,7 @@ export async function leaveClosedSpaces(): Promise<void> {
           if (!(await isClosed(place)) || getOfflineScope() !== scope) continue
           if (await moveToPersonalSpace(place)) hasMoved = true
         } catch (error) {
-          // It stays where it is until the next check.
+          // The content stays in its store until the next check.
           console.error('[offline] unsent content could not be moved', error)
         }
       }

@@ -109,7 +109,7 @@ export type Rule =
   | 'open.keepsOwn'
   /** Other windows have opened, closed or sent something since the note was read. */
   | 'open.again'
-  // ---- conflicts, and the copies that they end in: `conflicts/` ----
+  // ---- conflicts and their copies: `conflicts/` ----
   /** Without `server`, the note was deleted or the user has lost access. */
   | 'conflict.filed'
   /** The user kept typing in a text that is in conflict. */
@@ -121,7 +121,7 @@ export type Rule =
   | 'conflict.restBrought'
   | 'copy.made'
   | 'copy.grows'
-  // ---- notes that are written together: `shared/`, and `sharedText.ts` of the pane ----
+  // ---- collaboratively edited notes: `shared/`, and `sharedText.ts` of the pane ----
   | 'document.joined'
   | 'document.inStep'
   | 'document.bringsWords'
@@ -204,7 +204,7 @@ export function isPastConflict(version: number | undefined, conflict: { serverVe
   return version !== undefined && conflict.serverVersion !== undefined && version >= conflict.serverVersion
 }
 
-// ---- a text meets a newer one on the server (`mergeBase/rebase.ts`) ----
+// ---- rebasing a text on a newer one of the server (`mergeBase/rebase.ts`) ----
 
 /** Decided for the title, then for the text. */
 type MeetingRule =

@@ -17,7 +17,7 @@ it.each([
   ['markdown', 'one\n\ntwo', 'one\n\nmine', 'one\ntwo\nmine'],
   ['tiptap-json', doc('one', 'two'), doc('one', 'mine'), 'one\ntwo\nmine'],
 ] as const)(
-  'what only the copy says goes to the end of its note: %s',
+  'appends text that only the copy has to the note: %s',
   async (contentFormat, content, own, expected) => {
     server.add({ id: 'n1', content, contentFormat })
     await openPage()

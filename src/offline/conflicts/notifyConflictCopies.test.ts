@@ -104,7 +104,7 @@ it('notifies a user who keeps typing as soon as the copy is created, and only on
 it('shows one message until the copy has all of the text, however slow the connection is', async () => {
   server.add({ id: 'n1', title: 'Plan', content: 'old' })
   const writer = await openWindow()
-  // What the beginning has left to do.
+  // Wait for work that was scheduled at startup.
   await moment(400)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
   const note = await writer.api.getNote('n1')

@@ -70,7 +70,7 @@ it('deletes the notes and tasks of a workspace that the user was removed from', 
     expect((await databases()).filter((name) => name.startsWith('sorna-y'))).toEqual(['read', 'written'].map(document))
     expect(localStorage.getItem('sorna-task-offline:v2:same-origin:u1:team')).toBeNull()
   })
-  // Its own end, too.
+  // Wait until the cleanup itself has finished.
   await page.syncNow({ isWished: true })
 })
 

@@ -17,7 +17,7 @@ let joining: Promise<void> | null = null
 const watched = new Set<string>()
 const partings = createListeners()
 
-/** New with every load, so that a duplicated tab is a page of its own. */
+/** A new id for every page load, so that duplicated tabs are distinguished. */
 export const pageId = randomUuid()
 
 export const isOtherPageOpen = (page: string | undefined) => page !== undefined && others.has(page)

@@ -6,7 +6,7 @@ import { addressKey } from '@/lib/webOrigin'
  */
 
 export interface Account {
-  /** As `getServerScope` gives it. */
+  /** The result of `getServerScope`. */
   server: string
   userId: string
 }
@@ -92,7 +92,7 @@ export async function asCurrentWriter<T>(noteId: string, save: () => Promise<T>)
   }
 }
 
-// ---- accounts that have left this device ----
+// ---- signed-out accounts ----
 
 export function listSignedOutAccounts(): SignedOutAccount[] {
   let written: SignedOutAccount[] = []

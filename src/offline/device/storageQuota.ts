@@ -27,7 +27,7 @@ export interface DraftChange {
   contentText: TextPatch
 }
 
-/** What the server has confirmed. */
+/** Fingerprints of the text that the server has confirmed. */
 export interface ConfirmedFingerprints extends TextFingerprints {
   /** The note's version, if this is its complete text. */
   version?: number

@@ -86,7 +86,7 @@ export async function queueOrphanedDraftsOf(copy: Note): Promise<void> {
   rememberText(copy.id, copy.content)
   for (const draft of listUnqueued()) {
     if (draft.noteId !== copy.id || !(await fitsOn(copy, draft))) continue
-    // Another window may have been faster.
+    // Another window may have queued it in the meantime.
     const isLeft = listUnqueued().some((left) => isSameDraft(left, draft))
     if (isLeft && goesOnFromQueue(draft)) queueText(draft, draftTextFor(draft, copy), copy.contentFormat)
   }

@@ -15,7 +15,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-/** A window with the note on screen. */
+/** A window that shows the note. */
 async function open() {
   const { api, rememberNewTitle } = await openPage()
   const { title: shown, version } = await api.getNote('n1')

@@ -190,8 +190,8 @@ export function notifyOnForeignChanges(): void {
 export const onOwnChange = ownChanges.add
 
 /**
- * Reads, changes and stores the queue. Atomic within this page; for other windows, see `lostChanges.ts`. Returns whether
- * a change was made and could be stored.
+ * Reads, changes and stores the queue. Atomic within this page; for other windows, see `lostChanges.ts`. Returns
+ * whether a change was made and could be stored.
  */
 export function changeQueue(
   change: (items: readonly OfflineQueueItem[]) => OfflineQueueItem[] | null,

@@ -145,7 +145,7 @@ function getClientId(): string {
   }
 }
 
-// ---- the local store follows ----
+// ---- updating the local store ----
 
 function storeSoon(workspaceId: string): void {
   clearTimeout(storing)

@@ -121,7 +121,7 @@ export const isLineBroken = (error: unknown) => error instanceof TypeError || is
 
 export const isStorageFull = (error: unknown) => nameOf(error) === 'QuotaExceededError'
 
-// ---- room below the limit ----
+// ---- storage limit ----
 
 class NoPlaceError extends Error {}
 
