@@ -18,7 +18,6 @@ export function addLogTimestamps(): void {
 
 /** Logs when the event loop was blocked for over a second, with the routes of the requests under way. No ids, no content. */
 export function logEventLoopBlocks(app: FastifyInstance): void {
-  /** The end of each request, infinite while it runs. */
   const underWay = new Map<FastifyRequest, number>()
   let last = performance.now()
   const timer = setInterval(() => {

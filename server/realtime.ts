@@ -42,7 +42,6 @@ export type Realtime = ReturnType<typeof createRealtime>
 const beatEvery = 30_000
 const maxRooms = 200
 const maxRoomLength = 200
-/** Per account. */
 const maxConnections = 50
 /** Unread bytes per account, over all its connections. Several times the longest note. */
 const maxUnread = 64 * 2 ** 20

@@ -1,16 +1,13 @@
 import type { FastifyError, FastifyInstance, FastifyRequest } from 'fastify'
 import { messageOf } from '@/lib/errors'
 
-/** A message for the user in both languages. */
 export interface LocalizedText {
   en: string
   zh: string
 }
 
-/** Picks the language of the request. */
 export type Localize = (said: LocalizedText) => string
 
-/** The message for unexpected errors. */
 export const serverError: LocalizedText = { en: 'Something went wrong on the server.', zh: '服务器内部错误' }
 const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i
 

@@ -10,7 +10,6 @@ import type { LongWork } from './scheduling/longWork'
 import type { Scheduler } from './scheduling/scheduler'
 import type { Access, Database, Gate, Settings, Transaction } from './types'
 
-/** Passed to every route family. */
 export interface Services {
   settings: Settings
   db: Database

@@ -51,7 +51,6 @@ export interface PublicationLimits {
 export const rights = ['read', 'comment', 'write', 'maintain', 'manage'] as const
 export type Right = (typeof rights)[number]
 
-/** The permissions of a user on a resource. */
 export interface EffectiveRights {
   right: Right
   mayDownload: boolean
@@ -74,7 +73,6 @@ export const tokenScopes = [
 
 export type TokenScope = (typeof tokenScopes)[number]
 
-/** The restrictions of an access token. */
 export interface TokenLimits {
   id: string
   scopes: readonly TokenScope[]
@@ -82,7 +80,6 @@ export interface TokenLimits {
   notebooks: ReadonlyMap<string, { permission: 'read' | 'write'; includeDescendants: boolean }> | null
 }
 
-/** The user of a request, with their session and realtime connection. */
 export interface SignedInUser extends Principal {
   username: string
   role: User['role']
@@ -97,7 +94,6 @@ export interface Settings {
   dataFolder: string
   /** The first password of the account `admin`, read at the first start only. */
   adminPassword: string
-  /** The built client. */
   clientFolder: string
   /** URL of the JSON document that describes the latest release. Without it, no updates are offered. */
   releases?: string
@@ -131,7 +127,6 @@ export interface Gate {
   open(): void
 }
 
-/** Permission checks for one module. */
 interface ModuleAccess {
   heldOn(user: Principal, thing: Resource): EffectiveRights | undefined
   may(user: Principal, right: Right, thing: Resource): boolean
@@ -140,7 +135,6 @@ interface ModuleAccess {
   mayDownload(user: Principal, thing: Resource): boolean
 }
 
-/** An SQL condition with the values of its placeholders. */
 export interface Condition {
   where: string
   values: string[]

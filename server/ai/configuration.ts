@@ -46,7 +46,6 @@ const untouched: StoredSettings = {
   embeddingModel: '',
 }
 
-/** The users' settings of providers and models. */
 export function createConfiguration(db: Database, secrets: Secrets) {
   const findSettings = db.prepare('SELECT * FROM ai_settings WHERE userId = ?')
   const findProfile = db.prepare('SELECT * FROM ai_profiles WHERE id = ? AND userId = ?')

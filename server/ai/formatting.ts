@@ -17,7 +17,6 @@ import { convertText, findLoss } from '../scheduling/contentWorker'
 /** HTML tags in Markdown, such as colors and sizes, which a model may drop. */
 const tag = /<[a-z][^<>]*>/i
 
-/** Adds the titles of linked notes to the links. */
 export function withNamedLinks(note: Required<StoredContent>, titleOf: TitleOfNote): Required<StoredContent> {
   const { content, contentFormat } = note
   if (contentFormat === 'markdown') {

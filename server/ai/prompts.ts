@@ -4,7 +4,6 @@ import type { AiTurn } from '@/api/records'
 import { invalid } from '../refusal'
 import type { ModelMessage } from './provider'
 
-/** The instructions for each action of the writing assistant. */
 const instructions: Record<string, string> = {
   continue:
     'Continue the text where it ends, in its language, tone and format. Answer only with the continuation, without repeating the text.',
@@ -30,7 +29,6 @@ const instructions: Record<string, string> = {
     'Draw the text as a Mermaid mind map. Answer only with its source, which begins with the line "mindmap"; indent by two spaces, one root, at most four levels, short names. A name with brackets or colons stands as ["9:00 (draft)"].',
 }
 
-/** The instructions for diagrams of folders. */
 export const diagramInstructions: Record<string, string> = {
   mindmap: instructions.mermaid_mindmap ?? '',
   flowchart:

@@ -47,7 +47,6 @@ export function createProvider(configuration: Configuration) {
   return { askModel }
 }
 
-/** Collects a streamed answer. */
 export async function wholeAnswer(pieces: AsyncIterable<string>): Promise<string> {
   let answer = ''
   for await (const piece of pieces) answer += piece
@@ -128,7 +127,6 @@ export async function listModels(endpoint: Endpoint, signal?: AbortSignal): Prom
 
 const isForSearch = (model: string) => /embed|\b(bge|gte|e5|m3e)\b/i.test(model) && !/rerank/i.test(model)
 
-/** Returns one vector per text, in the same order. */
 export async function embedTexts(
   endpoint: Endpoint,
   model: string,

@@ -1,9 +1,7 @@
 const opening = /^\s*<\s*(think|thinking|reasoning|思考|推理)(?:\s[^>]*)?>/i
 const mayOpen = /^\s*(<[^>]{0,200})?$/
 
-/**
- * Removes the reasoning at the beginning of an answer. Later, the same tags may be part of the text.
- */
+/** Removes the reasoning at the beginning of an answer. Later, the same tags may be part of the text. */
 export async function* withoutReasoning(pieces: AsyncIterable<string>): AsyncGenerator<string, void, undefined> {
   let held = ''
   let isAnswer = false

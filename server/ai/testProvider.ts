@@ -3,7 +3,6 @@ import type { AddressInfo } from 'node:net'
 import { indexText } from '../notes/searchText'
 import type { ModelMessage } from './provider'
 
-/** The answer to a chat request. */
 export interface TestAnswer {
   /** Streamed chunks. */
   pieces?: string[]
@@ -13,7 +12,6 @@ export interface TestAnswer {
   isCut?: boolean
   /** Keeps the connection open after the last chunk. */
   hangs?: boolean
-  /** An error instead of an answer. */
   status?: number
   error?: string
 }
@@ -49,11 +47,8 @@ export async function startTestProvider({ port = 0, key = 'sk-test' }: { port?: 
     refusal: undefined as number | undefined,
     /** Delay of embedding requests in milliseconds. */
     vectorTime: 0,
-    /** Texts for which embeddings are rejected. */
     unwelcome: undefined as RegExp | undefined,
-    /** The default answer to chat requests. */
     otherwise: { pieces: ['Hello ', 'world.'] } as Answering,
-    /** Sets the answers to the next chat requests. */
     answer: (...next: Answering[]) => void answers.push(...next),
     lastMessages: () => requests.findLast(({ path }) => path === '/chat/completions')?.body.messages ?? [],
     close: () =>
@@ -126,7 +121,6 @@ async function stream(
   }
   if (hangs) return
   if (isCut) {
-    // The written data has to be sent first.
     setTimeout(() => response.destroy(), 20)
     return
   }

@@ -35,7 +35,6 @@ import {
 
 /** A backup that passed all checks. Call `drop` to delete its temporary files. */
 interface Checked {
-  /** Path of the unpacked copy. */
   database: string
   found: Inspection
   archive?: Archive

@@ -8,7 +8,6 @@ import type { Database, Principal, Settings, Transaction } from '../types'
 import { checkpointWal } from './db'
 import { freeBytes } from './freeBytes'
 
-/** The services that `deleteTexts` needs. */
 export interface TextRemoval {
   db: Database
   transaction: Transaction

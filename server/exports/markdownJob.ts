@@ -45,7 +45,6 @@ import type { Services } from '../services'
 import type { SignedInUser } from '../types'
 import { openWorkFolder } from './workFolder'
 
-/** Options of an export. */
 interface Order {
   total: number
   inlineImages: boolean
@@ -72,7 +71,6 @@ interface StoredFile {
 const maxNamed = 3
 /** Jobs per user whose archives are kept on the disk. */
 const maxKept = 5
-/** JSON values per note. */
 const maxValues = 100_000
 /** Bytes per note. */
 const maxNoteSize = 2 ** 28

@@ -39,7 +39,6 @@ interface PackageRequest {
   notebook?: { id: string; includesFoldersBelow: boolean }
 }
 
-/** Number of missing files, and the first few of them. */
 interface MissingFiles {
   failed: number
   failures: { src: string; noteTitle?: string }[]
@@ -48,9 +47,7 @@ interface MissingFiles {
 const maxNamed = 4
 /** Records after which other requests can run. */
 const portion = 100
-/** Concurrent downloads per user. */
 const maxOfOne = 2
-/** Packages that are prepared at once, for all users together. */
 const maxAtOnce = 2
 
 /** Exports a space as a package, in one stream. Contains a consistent snapshot, without blocking other users. */

@@ -46,7 +46,6 @@ interface StoredFile {
   hash: string | null
 }
 
-/** Blockers that are reported. */
 const maxBlockers = 100
 /** Concurrent transfers, since each keeps a list of its notes in memory. */
 const maxAtOnce = 2

@@ -31,7 +31,6 @@ const kinds: Readonly<Record<string, Kind>> = {
 
 export const documentExtensions: readonly string[] = Object.keys(kinds)
 
-/** The document as Markdown, without pictures. */
 export async function documentText(path: string, filename: string): Promise<string> {
   return (await documentMarkdown(path, filename)).replace(/!\[[^\]]*\]\(data:[^)]*\)/g, '')
 }

@@ -7,7 +7,6 @@ import { type Attachments, categoryOf } from './attachments'
 import { fileHolders, filesOfNote, textsWithFiles } from './fileUses'
 import { hasThumbnail } from './thumbnails'
 
-/** A row of `attachments`. */
 export interface StoredFile {
   id: string
   userId: string

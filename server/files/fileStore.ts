@@ -19,7 +19,6 @@ export interface IncomingFile {
   drop(): Promise<void>
 }
 
-/** Access to files in object storage. */
 interface RemoteFiles {
   /** undefined: the file doesn't exist there. */
   fetch(id: string): Promise<Readable | undefined>

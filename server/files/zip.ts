@@ -97,7 +97,6 @@ async function addAll(
   archive.end()
 }
 
-/** Writes an archive to the disk, and flushes it. */
 export async function writeZip(path: string, parts: Iterable<ZipPart> | AsyncIterable<ZipPart>): Promise<void> {
   await pipeline(zipStream(parts), createWriteStream(path, { mode: 0o600, flush: true }))
 }

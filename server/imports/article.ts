@@ -30,7 +30,6 @@ const asBrowser = {
 /** Imports a few pages at once, since each is in memory until its note is stored. */
 const withSlot = createFairSemaphore(4)
 
-/** Imports a public article as a note, with its pictures as files. */
 export function importArticle(
   context: ImportContext,
   link: string,

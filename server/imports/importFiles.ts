@@ -15,7 +15,6 @@ export interface ImportedFile {
 export interface ImportedFiles {
   /** Pass these to `storeImportedNotes`, which stores their records. */
   files: ArrivedFile[]
-  /** The new URL of each file, by source. */
   places: Map<string, string>
   failed: string[]
   /** Deletes the files. Call if the notes can't be stored. */

@@ -8,7 +8,6 @@ export interface ListItem {
   start?: number
 }
 
-/** Converts a flat list of items to nested HTML lists. */
 export function nestedList(items: readonly ListItem[]): string {
   const [first] = items
   if (!first) return ''

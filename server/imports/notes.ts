@@ -32,7 +32,6 @@ import { confirmProvisional, markProvisional, rollBackProvisional } from './prov
 import { withStatementCache } from './statementCache'
 import { textTooLong } from './textLimit'
 
-/** A note to import. Its text may contain pictures as data URLs. */
 export interface ImportedNote extends Omit<NoteFields, 'notebookId'> {
   /** Reads the text when the note is stored. Use this instead of `content` if all texts may exceed the memory. */
   text?: () => Promise<ConvertedText>
@@ -61,7 +60,6 @@ interface ImportTarget {
   alsoStore?(notes: readonly NoteHead[]): void
 }
 
-/** The services that every import needs. */
 export interface ImportContext {
   services: Services
   library: Library
@@ -82,7 +80,6 @@ const maxNamesAtOnce = 1000
 const maxCharactersAtOnce = 8 * 2 ** 20
 /** Longer imports are added to the search index afterwards. */
 const maxIndexedAtOnce = 100
-/** Tags per note. */
 const maxTags = 1000
 /** Pictures per import that are converted to files. Others stay embedded. */
 const maxPictures = 20_000

@@ -14,7 +14,6 @@ interface Text {
 /** Returns the new URL of a picture. undefined: the URL stays. */
 type Successor = (address: string) => string | undefined
 
-/** Pictures per note. */
 const maxPictures = 20_000
 /** Characters. Servers refuse longer URLs. */
 const maxAddressLength = 10_000

@@ -23,7 +23,6 @@ import type { Services } from '../services'
 import type { SignedInUser } from '../types'
 import { remotePictures, replacePictures } from './pictureAddresses'
 
-/** The requesting user. */
 export interface Order {
   user: SignedInUser
   /** Ids of folders that the user hasn't unlocked. Their notes are skipped. */
@@ -127,7 +126,6 @@ export function createImageJobs(services: Services, library: Library) {
     const there = await readableNotes(order, ids)
     skippedNoteCount += ids.length - there.length
     for (const id of there) {
-      // Lets other requests run.
       await nextTurn()
       const note = writable(order, id)
       const found = note && (await picturesOf(note))

@@ -4,7 +4,6 @@ import { Refusal } from '../refusal'
 
 const maxNamed = 80
 
-/** The error for texts that are too long for a note. */
 export function textTooLong(title = ''): Refusal {
   const name = sliceText(title.trim(), 0, maxNamed)
   const million = maxNoteText / 1_000_000

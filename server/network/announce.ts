@@ -7,7 +7,6 @@ interface Place {
   /** What the server listens on: one address, or "0.0.0.0" or "::" for all. */
   host: string
   port: number
-  /** The site's title. */
   title: string
 }
 

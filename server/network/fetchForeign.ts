@@ -28,7 +28,6 @@ interface ForeignFile {
   bytes: Buffer
   /** The declared MIME type without parameters. */
   type: string
-  /** After redirects. */
   url: string
 }
 

@@ -27,7 +27,6 @@ import { findNote, type StoredNote, saveText } from './notes'
  * is read (`settle`). A text that is saved without Yjs is merged into the document (`putText`), so that both stay equal.
  */
 
-/** A realtime connection. */
 export interface DocumentClient {
   user: { id: string; username: string }
   /** In plain text, the title of links without one, in the user's language. */
@@ -35,7 +34,6 @@ export interface DocumentClient {
   send<T extends 'y:update' | 'y:awareness' | 'error'>(type: T, message: RealtimeMessages[T]): void
 }
 
-/** The document of a note that is open on some page, or has unfinished work. */
 interface OpenDocument {
   noteId: string
   /** Equal to the stored document. undefined: must be loaded. */

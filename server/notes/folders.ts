@@ -121,7 +121,6 @@ export function insertNotebook(
   return id
 }
 
-/** The first folder of a new space. */
 export function insertFirstNotebook(db: Database, space: Space, say: Localize): string {
   return insertNotebook(db, space, { name: say({ en: 'My notes', zh: '我的笔记' }), icon: '📒' })
 }

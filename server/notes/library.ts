@@ -114,7 +114,6 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
     throw new Refusal(409, 'NOTE_ID_CONFLICT', { en: 'This note exists already.', zh: '该笔记已存在' })
   }
 
-  /** The note as the client receives it, with the user's rights. */
   function answer(user: SignedInUser, stored: StoredNote): Note {
     const held = access.heldOn(user, stored)
     return { ...completeNote(db, stored), ...(held && noteRightsFieldsOf(user, stored, held)) }

@@ -22,7 +22,6 @@ interface Grant {
 /** How a user joined without being added by a member. */
 type JoinSource = 'invite_link' | 'publication'
 
-/** What an invitation or publication grants. */
 interface Offer {
   source: JoinSource
   /** The link's token. */

@@ -262,7 +262,6 @@ export function restoreNote(db: Database, id: string): void {
   placeNode(db, noteKey(id), parent)
 }
 
-/** Restores the trashed folders above a note, and returns its new parent. */
 function restoreFoldersAbove(db: Database, note: NodeKey): NodeKey | null {
   const path = pathOf(db, findPlaced(db, note)?.treeParent ?? null)
   const outsideTrash = new Set(

@@ -46,7 +46,6 @@ export function listShares(shares: Shares, user: Principal): ListedShare[] {
   return findShares(shares, candidates, { userId: user.id }).filter((row) => isShareOpenTo(shares, user, row))
 }
 
-/** Notes with a valid share link. */
 export function listSharedNoteIds(shares: Shares, user: Principal): string[] {
   const valid = listShares(shares, user).filter(
     ({ effectiveStatus }) => effectiveStatus === 'active' || effectiveStatus === 'exhausted',

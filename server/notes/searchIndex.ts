@@ -14,7 +14,6 @@ export interface IndexedText {
 
 /** Milliseconds of indexing before other requests get a turn. */
 const maxBatchTime = 50
-/** Indexed words per note. */
 const maxWords = 1_000_000
 /** Characters. Longer Markdown notes are indexed as source. */
 const maxRead = 2 ** 20

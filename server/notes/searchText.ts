@@ -42,7 +42,6 @@ function symbolWord(character: string): string {
   return word
 }
 
-/** The search terms of a query, split at spaces. */
 export function queryTerms(query: string): string[] {
   const words = sliceText(query.trim(), 0, maxQueryLength).normalize('NFC').split(/\s+/u).filter(Boolean)
   return [...new Set(words)].slice(0, maxTerms)

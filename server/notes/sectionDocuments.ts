@@ -12,7 +12,6 @@ import type { StoredNote } from './notes'
  * without them, or its sections have changed, all documents are created again, with a new generation number.
  */
 
-/** The sections of a note, with the generation of their documents. */
 export interface SectionSet {
   generation: number
   sections: NoteSection[]

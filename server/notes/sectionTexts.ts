@@ -268,7 +268,6 @@ function placesInRichText(text: string, chapters: readonly Chapter[]): SectionPl
   }))
 }
 
-/** A list item with a link to the chapter, which always shows its current title. */
 function linkItem({ id, title }: Chapter): RichTextNode {
   const attrs = { href: noteLinkHref(id), target: '_blank', rel: noteLinkRel('auto') }
   const text = { type: 'text', text: title, marks: [{ type: 'link', attrs }] }

@@ -37,7 +37,6 @@ export function findPlaced(db: Database, key: string): Placed | undefined {
     | undefined
 }
 
-/** The node, followed by its descendants. */
 export function subtree(db: Database, key: NodeKey): NodeKey[] {
   return db
     .prepare(
@@ -65,7 +64,6 @@ export function pathOf(db: Database, key: NodeKey | null): NodeKey[] {
 
 export const isInSubtree = (db: Database, key: NodeKey, root: NodeKey): boolean => pathOf(db, key).includes(root)
 
-/** The nearest folder from `parent` upwards. null at the root. */
 export function notebookAbove(db: Database, parent: NodeKey | null): string | null {
   const isFolder = (key: NodeKey | null | undefined) => key?.startsWith('notebook:')
   const folder = isFolder(parent) ? parent : pathOf(db, parent).find(isFolder)
@@ -134,7 +132,6 @@ export function placeNode(db: Database, key: NodeKey, parent: NodeKey | null): v
   attach(db, [key], parent)
 }
 
-/** Moves the children of a node to its parent. */
 export function promoteChildren(db: Database, key: NodeKey): void {
   const parent = findPlaced(db, key)?.treeParent ?? null
   const moved = db

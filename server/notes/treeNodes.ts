@@ -61,7 +61,6 @@ export function readSharedTree(services: Pick<Services, 'db' | 'access'>, user: 
   })
 }
 
-/** A node that was just created, without children. */
 export function readNewNode(
   { db, access }: Pick<Services, 'db' | 'access'>,
   user: Principal,

@@ -63,7 +63,6 @@ export function requireDay(day: unknown): string {
   )
 }
 
-/** The beginning of a day in the zone, as a server timestamp. */
 export function startOfDay(day: string, zone: string, daysLater = 0): string {
   return serverTimestamp(new Date(instantOf(`${addDaysToDateKey(requireDay(day), daysLater)}T00:00`, zone)))
 }

@@ -58,7 +58,6 @@ export function idOf(input: Input, name: string): string | undefined {
   return value || undefined
 }
 
-/** A required list of objects. */
 export function listOf(input: Input, name: string, max?: number): Input[] {
   const values = valuesOf(input, name, max)
   if (!values) throw noList(name)

@@ -527,7 +527,6 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 }
 
-/** The payload of an unlock token. */
 export interface FolderUnlock {
   userId: string
   exp: number

@@ -169,7 +169,6 @@ export function createAuth(db: Database, secrets: Secrets) {
     return user
   }
 
-  /** Creates a session and returns its token. */
   function startSession(user: UserRow, request: FastifyRequest): string {
     const id = randomUUID()
     const now = new Date()

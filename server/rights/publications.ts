@@ -9,7 +9,6 @@ import type { Services } from '../services'
 import type { Principal, Right } from '../types'
 import { linkBehindPassword } from './shareLinks'
 
-/** A row of `notebook_publications`. */
 export interface StoredPublication {
   notebookId: string
   /** The publisher. The publication is valid while they may manage the notebook. */
@@ -110,7 +109,6 @@ export function createPublications({ db, access: everywhere, secrets }: Services
     return guest
   }
 
-  /** Publications that are listed publicly. */
   function listOpen(): PublicationGuest[] {
     return (findPublic.all() as StoredPublication[]).flatMap((publication) => {
       const guest = hasExpired(publication) ? undefined : guestOf(publication)

@@ -7,7 +7,6 @@ import { Refusal } from '../refusal'
 import type { Services } from '../services'
 import type { Principal, Right } from '../types'
 
-/** A row of `note_shares`, with its current status. */
 export interface StoredShare {
   id: string
   noteId: string

@@ -22,7 +22,6 @@ import { convertText } from '../scheduling/contentWorker'
 import type { RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
 
-/** The description of a file in the synchronized folder. */
 interface Source {
   sourcePathHash: string
   sha256: string
@@ -50,7 +49,6 @@ interface FileText {
   contentText: string
   contentFormat: ContentFormat
   attachmentId?: string
-  /** The text of the attached file. */
   sourceText?: string
 }
 

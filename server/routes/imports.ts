@@ -43,7 +43,6 @@ export const importRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const space = requireImportSpace(services, user, request.query.workspaceId)
     const notebookId = idOf(input, 'notebookId')
-    // Checks the target before fetching anything.
     targetFolder(library, user, space, notebookId)
     const link = textOf(input, 'url')?.trim() ?? ''
     if (!isArticleLink(link)) {

@@ -15,7 +15,6 @@ import type { Principal, SignedInUser } from '../types'
 
 const maxAtOnce = 1000
 
-/** The library of all uploaded files. */
 export const libraryRoutes: RouteFamily = (app, services) => {
   const { db, auth, access: everywhere, files, transaction } = services
   const access = everywhere.of('files')

@@ -19,7 +19,6 @@ type PackageQuery = Partial<Record<'workspaceId' | 'includePermissions' | 'noteb
 type ImportQuery = Partial<Record<'workspaceId' | 'targetNotebookId' | 'importMode' | 'dryRun', string>>
 const forPrograms = { config: { scope: 'export:import' } } as const
 
-/** Exports and imports of whole spaces as packages. */
 export const packageRoutes: RouteFamily = (app, services) => {
   const { auth, access, longWork } = services
   const library = createLibrary(services)
@@ -53,7 +52,6 @@ export const packageRoutes: RouteFamily = (app, services) => {
   }
 
   app.get('/settings/import-batches/package', forPrograms, sendPackage)
-  // For older clients.
   app.get('/export/sorna-package', forPrograms, sendPackage)
 
   /** Reads the import options and checks the rights before the upload starts. */

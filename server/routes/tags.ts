@@ -17,7 +17,6 @@ interface TagOnNote {
 
 type StoredTag = Omit<Tag, 'workspaceId'> & Resource
 
-/** Colors assigned to new tags in turn. */
 const colors = ['#58a6ff', '#7ee787', '#f778ba', '#d2a8ff', '#ffa657', '#79c0ff', '#e3b341', '#ff7b72']
 const nextColor = (count: number) => colors[count % colors.length] ?? '#58a6ff'
 const forReading = { config: { scope: 'tags:read' } } as const

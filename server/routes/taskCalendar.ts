@@ -34,7 +34,6 @@ type StoredTarget = Omit<CalendarExportTarget, 'enabled' | 'usePathStyle' | 'pub
   nextTryAt: string | null
 }
 
-/** The connection settings of the storage without the secret. */
 const connectionFields = ['endpoint', 'region', 'bucket', 'accessKeyId'] as const
 const alarms = [0, 5, 10, 30, 60, 1440]
 const fileType = 'text/calendar; charset=utf-8'
@@ -43,7 +42,6 @@ const maxDelay = 60 * 60_000
 
 /** Only the latest events are included, because anybody who knows the address may request the file repeatedly. */
 const maxEvents = 10_000
-/** Maximum number of characters of all descriptions. */
 const maxDescriptions = 1_000_000
 
 /** Tasks for external calendars: a secret link, and copies in an object storage. */

@@ -7,7 +7,6 @@ import type { Principal, Space } from '../types'
 
 const isWaiting = 'inboxAt IS NOT NULL AND isCompleted = 0'
 
-/** The inbox for quickly captured tasks. */
 export const taskInboxRoutes: RouteFamily = (app, services) => {
   const { db, auth, access: everywhere, transaction } = services
   const store = createTaskStore(services)
@@ -53,7 +52,6 @@ export const taskInboxRoutes: RouteFamily = (app, services) => {
     return { task: store.answer(user, id), count: count(user, space) }
   })
 
-  /** Removes a task from the inbox without deleting it. */
   app.delete<IdParams>('/user-preferences/task-inbox/:id', (request) => {
     const user = auth.requireUser(request)
     const task = store.task(user, request.params.id, 'write')

@@ -298,7 +298,6 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return project(stored.id)
   })
 
-  /** Deletes a project, but not its tasks. */
   app.delete<IdParams>('/task-projects/:id', (request) => {
     const user = auth.requireUser(request)
     const stored = own<TaskProject>(user, 'task_projects', request.params.id, 'maintain')
@@ -484,7 +483,6 @@ function withProgress(project: Omit<TaskProject, 'progress'>): TaskProject {
   return { ...project, progress: taskCount > 0 ? Math.round((completedCount / taskCount) * 100) : 0 }
 }
 
-/** Validates the items of a template and returns them as stored. */
 function templateItems(input: Input): string {
   const items = listOf(input, 'items', maxTemplateItems).map(
     (item, index): TaskTemplateItem => ({

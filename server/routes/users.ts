@@ -32,7 +32,6 @@ export const userRoutes: RouteFamily = (app, services) => {
     })
   }
 
-  /** Ends the sessions of a user, except the current one. */
   function endSessions(userId: string, kept: string): void {
     db.prepare('DELETE FROM sessions WHERE userId = ? AND id <> ?').run(userId, kept)
   }

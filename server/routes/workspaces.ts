@@ -327,7 +327,6 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     realtime.publishRightsChanged(userId)
   }
 
-  /** Returns the role of a member, which must not be the owner. */
   function changeableRole(workspaceId: string, userId: string): WorkspaceRole {
     const role = db
       .prepare('SELECT role FROM workspace_members WHERE workspaceId = ? AND userId = ?')

@@ -1,4 +1,3 @@
-/** A queue that takes one item of each client in turn. */
 export function createFairQueue<T>() {
   const waiting = new Map<string, T[]>()
 

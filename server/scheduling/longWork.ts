@@ -22,9 +22,7 @@ type Starter = Pick<SignedInUser, 'id' | 'token'>
 
 export type LongWork = ReturnType<typeof createLongWork>
 
-/** Results kept for each account. */
 const maxKept = 20
-/** Running and waiting jobs of one account. */
 const maxRunning = 100
 /** At module level, since a restore is itself a job, and restarts the server before it ends. */
 const jobs = new Map<string, Job>()

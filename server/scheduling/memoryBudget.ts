@@ -2,7 +2,6 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { getHeapStatistics } from 'node:v8'
 import { clamp } from '@/lib/clamp'
 
-/** Memory that a large request occupies. */
 export interface MemoryReservation {
   /** Keeps the reservation until `work` has settled, even if the client disconnects. */
   holdUntil(work: Promise<unknown>): void
@@ -15,8 +14,6 @@ interface Waiting {
   size: number
   begin(reservation: MemoryReservation): void
 }
-
-export type MemoryBudget = ReturnType<typeof createMemoryBudget>
 
 /** Bytes of one client. */
 const maxOfOne = 64 * 2 ** 20

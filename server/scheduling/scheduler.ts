@@ -36,7 +36,6 @@ const portionWeight = 4 * 2 ** 20
 export const maxUncounted = 64 * 2 ** 10
 /** Milliseconds that work may pause for new connections. */
 const maxListening = 100
-/** The client on whose behalf the current code runs. */
 export const currentClient = new AsyncLocalStorage<string>()
 
 /**

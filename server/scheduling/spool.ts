@@ -6,14 +6,12 @@ import { freeBytes } from '../data/freeBytes'
 import { isUuid } from '../refusal'
 import { tooMuchAtOnce } from './scheduler'
 
-/** Counts bytes by client and in total. */
 interface Tally {
   total: number
   of(client: string): number
   add(client: string, size: number): void
 }
 
-/** A buffered request or response body. */
 export interface SpooledBody {
   readonly size: number
   write(piece: Uint8Array): Promise<void>
@@ -21,8 +19,6 @@ export interface SpooledBody {
   read(): Readable
   drop(): void
 }
-
-export type Spool = ReturnType<typeof createSpool>
 
 /** Bytes in memory: of one body, of one client, of all. */
 const maxInMemory = 2 ** 20

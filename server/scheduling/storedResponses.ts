@@ -27,7 +27,6 @@ export function createResponseRetention(most: number): (client: string, drop: ()
   }
 }
 
-/** A response as JSON text, in memory or on the disk. */
 export interface StoredResponse {
   read(): Promise<string>
   drop(): void

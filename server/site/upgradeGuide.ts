@@ -5,7 +5,6 @@ import { promisify } from 'node:util'
 
 /** How this server was installed and started, as far as the upgrade commands depend on it. */
 interface Installation {
-  /** The folder of the program. */
   folder: string
   dataFolder: string
   platform: NodeJS.Platform

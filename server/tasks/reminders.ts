@@ -3,7 +3,6 @@ import { addDaysToDateKey } from '@/lib/dateKeys'
 import { taskDueDay } from '@/tasks/model/fields'
 import { instantOf, localDay } from '../requests/clientTime'
 
-/** A reminder with its task and the owner and space of the task. */
 export interface StoredReminder extends Pick<Task, 'title' | 'dueAt' | 'dueDate' | 'userId' | 'workspaceId'> {
   id: string
   taskId: string
@@ -46,7 +45,6 @@ function isWithin(moment: number | undefined, { since, until }: Window): moment 
   return moment !== undefined && moment >= since && moment < until
 }
 
-/** Daily notices for overdue tasks. */
 export function overdueNotices(
   tasks: readonly Pick<Task, 'id' | 'title' | 'dueAt' | 'dueDate'>[],
   window: Window,

@@ -1,6 +1,5 @@
 import type { Task } from '@/api/routes/tasks'
 
-/** A task as stored, with the columns that clients don't see. */
 export interface StoredTask extends Task {
   repeatSeriesDay: string | null
   repeatNumber: number

@@ -29,7 +29,6 @@ const maxTitleLength = 20_000
 const maxDescriptionLength = 1_000_000
 const maxRuleLength = 2000
 const maxRepeatNumber = 1_000_000
-/** Maximum length of a title within a message. */
 const maxNamedLength = 80
 
 /** The columns of a task for clients, including the reminders of `@viewer`. `more` adds columns. */
@@ -82,7 +81,6 @@ export function createTaskStore(services: Services) {
 
   const has = (id: string) => findRow.get(id) !== undefined
 
-  /** Returns a task after checking the user's right on its space. */
   function task(user: Principal, id: string, right: Right): StoredTask {
     const row = findRow.get(id) as StoredTask | undefined
     access.require(user, right, row && { ...row, node: null })
@@ -259,9 +257,7 @@ export function createTaskStore(services: Services) {
     db.prepare(`UPDATE tasks SET ${changing.map((name) => `${name} = @${name}`).join(', ')} WHERE id = @id`).run(row)
   }
 
-  /**
-   * Throws if others have changed the text of one of the tasks or its subtasks since the user chose to delete them.
-   */
+  /** Throws if others have changed the text of one of the tasks or its subtasks since the user chose to delete them. */
   function requireUnwritten(user: Principal, ids: readonly string[], chosenAt: string | undefined): void {
     if (!chosenAt) return
     const written = findWritten.get({ ids: JSON.stringify(ids), chosenAt, writer: writerOf(user) }) as
@@ -294,7 +290,6 @@ export function createTaskStore(services: Services) {
     return db.prepare(`SELECT ${fields} FROM ${table} WHERE ${where} ORDER BY ${order}`).all(...values) as T[]
   }
 
-  /** Sets the completion time of an imported task. */
   function setCompletedAt(stored: StoredTask, completedAt: string): void {
     db.prepare('UPDATE tasks SET completedAt = ? WHERE id = ?').run(completedAt, stored.id)
     db.prepare("DELETE FROM task_events WHERE taskId = ? AND eventType = 'completed' AND occurredAt = ?").run(

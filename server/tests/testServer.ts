@@ -19,7 +19,6 @@ interface Options {
   headers?: Record<string, string>
 }
 
-/** A user of the test server, signed in or not. */
 export interface Visitor {
   token: string
   /** Sends and receives JSON. Errors are returned as answers. */
@@ -32,7 +31,6 @@ export interface Visitor {
 export interface Listener {
   connectionId: string
   send(message: Record<string, unknown>): void
-  /** Waits for the next unread message of this type. */
   next<T extends keyof RealtimeMessages>(type: T): Promise<RealtimeMessages[T]>
   /** The types of unread messages. */
   waiting(): string[]
@@ -42,7 +40,6 @@ export interface Listener {
 
 export type TestServer = Awaited<ReturnType<typeof startTestServer>>
 
-/** Starts the server on a free port with an empty data folder. */
 export async function startTestServer(settings: Partial<Settings> = {}) {
   const dataFolder = await mkdtemp(join(tmpdir(), 'sorna-server-'))
   const server = await startServer({ dataFolder, ...settings }, { port: 0, host: '127.0.0.1' })
@@ -98,7 +95,6 @@ export async function startTestServer(settings: Partial<Settings> = {}) {
     visitor,
     signIn,
     register,
-    /** Stops the server but keeps its data. */
     stop: server.close,
     close,
   }

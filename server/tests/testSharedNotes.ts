@@ -43,7 +43,6 @@ export async function openNote({ id: noteId }: { id: string }, by: Visitor, doc 
  * contains one long line. `state` is its document, `from` the number of letters sent before.
  */
 export function slowChange(state: Uint8Array, count: number, from = 0): Uint8Array {
-  // The client with the most letters.
   const writers = [...stateOf(state)].filter(([client]) => client !== spoiler).sort(([, a], [, b]) => b - a)
   const server = writers[0]?.[0] ?? 0
   const letterAt = (place: number) => [0x44, ...number(server), ...number(place + 2), 1, 0x78]

@@ -49,7 +49,6 @@ import './texts'
 interface AiAssistPanelProps {
   /** The text for the actions. If empty, they use the whole note, and "continue" uses the text before the caret. */
   selectedText: string
-  /** The whole note. */
   fullText: string
   /** `false` if the answer can only be inserted after the selection. */
   isReplaceable?: boolean

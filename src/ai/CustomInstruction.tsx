@@ -20,7 +20,6 @@ import './texts'
 
 type InstructionText = Pick<AiPrompt, 'name' | 'prompt'>
 
-/** The two fields and their original values. */
 interface Written extends InstructionText {
   /** `null` for a new one. */
   id: string | null
@@ -31,7 +30,6 @@ interface CustomInstructionProps {
   /** Sends an instruction. `forget` has to be called after the answer; until then, the text is kept. */
   onSend(instruction: string, forget: () => void): void
   onCancel(): void
-  /** Shows a dialog above the panel. */
   asking<T>(question: () => Promise<T>): Promise<T>
 }
 

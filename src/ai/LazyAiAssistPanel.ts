@@ -1,4 +1,3 @@
 import { lazyDialog } from '@/ui/lazyComponent'
 
-/** Loads the panel on demand, for both editors. */
 export const LazyAiAssistPanel = lazyDialog(async () => (await import('./AiAssistPanel')).AiAssistPanel)

@@ -7,7 +7,6 @@ export function aiFailureText(error: unknown, fallback = t('ai.requestFailed')):
   return (error instanceof Error && error.message) || fallback
 }
 
-/** The message for empty answers. */
 export const nothingSaid = () => t('aiFailure.emptyAnswer')
 
 export const nothingToRead = () => t('aiFailure.noText')

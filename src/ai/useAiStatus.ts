@@ -6,7 +6,6 @@ import { latest } from '@/lib/latest'
 import { createObservableValue, useObservableValue } from '@/lib/observableValue'
 
 interface AiStatusState {
-  /** The last known status. */
   status: AiReliableStatus | null
   isLoading: boolean
   failure: unknown

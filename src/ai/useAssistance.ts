@@ -47,7 +47,6 @@ export function useAssistance(writing: AssistSource) {
     result,
     error,
     isLoading,
-    /** The text of the last request. */
     material,
     reset: () => {
       setResult('')

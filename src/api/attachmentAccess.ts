@@ -82,7 +82,6 @@ export function registerSignedAttachmentUrls(urls: AccessUrls, requestAddress?: 
 
 const moveToOrigin = (url: URL, origin: string) => (origin ? origin + url.pathname + url.search + url.hash : url.href)
 
-/** Registers the signed URLs of a response. */
 export function registerAccessUrls(answer: { accessUrls?: AccessUrls } | null | undefined): void {
   registerSignedAttachmentUrls(answer?.accessUrls)
 }

@@ -3,7 +3,6 @@ import { hasMediaStore } from '@/platform/nativeApp'
 
 const objectAddressLifetime = 60_000
 
-/** Downloads a URL under the given name. */
 export function followDownloadLink(address: string, filename: string): void {
   const link = document.createElement('a')
   link.href = address

@@ -12,7 +12,6 @@ export async function fetchFile(address: string | URL, request?: RequestInit): P
   return response
 }
 
-/** `fetch` with readable error messages. */
 async function fetchReadably(address: string | URL, request?: RequestInit): Promise<Response> {
   try {
     return await fetch(address, request)

@@ -18,7 +18,6 @@ export interface NodeCapabilities {
   canDownload: boolean
 }
 
-/** What the user may do with a folder or note. */
 export interface ListedRights {
   folder: NodeCapabilities
   note: NodeCapabilities
@@ -134,7 +133,6 @@ export interface ListedFolder {
   rights: ListedRights
 }
 
-/** The content of one owner. */
 export interface ListedPart extends Pick<ListingPart, 'userId' | 'workspaceId' | 'looseFolder'> {
   folders: ReadonlyMap<string, ListedFolder>
   notes: ReadonlyMap<string, ListedNote>

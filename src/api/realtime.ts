@@ -5,7 +5,6 @@ import { getBaseUrl, getServerUrl } from './serverAddress'
 import { apiServices } from './services'
 import { getAuthToken, pingOtherTabs, recordSessionEnd, tokenKey } from './session'
 
-/** A user who has a note open. */
 export interface PresenceUser {
   userId: string
   username: string
@@ -19,7 +18,6 @@ interface Actor {
   actorUserId?: string
 }
 
-/** The changed fields of a note in lists. */
 export type NoteListPatch = Pick<Note, 'id'> & Partial<Omit<Note, 'id' | 'content'>> & { icon?: string | null }
 
 /** A message of collaborative editing. Binary data is encoded as base64. */
@@ -61,7 +59,6 @@ export interface RealtimeMessages {
   'notes:deleted': Actor & { noteIds: string[] }
   'note:list-updated': Actor & { note: NoteListPatch }
   'tasks:changed': Actor & { workspaceId: string | null; taskIds: string[] }
-  /** The content has changed. */
   'mindmap:updated': Actor & { mindMapId: string; version: number }
   /** Mind maps or their folders were created, deleted, renamed or moved. */
   'mindmaps:changed': Actor & { workspaceId: string | null }
@@ -86,7 +83,6 @@ export interface RealtimeMessages {
   'y:update': YjsSyncMessage
   'y:ack': YjsSyncMessage
   'y:awareness': YjsSyncMessage
-  /** The response to 'ping'. */
   pong: Record<string, never>
   error: Partial<YjsSyncMessage> & { code?: YjsRefusal; message?: string }
 }
@@ -118,7 +114,6 @@ export const isRealtimeBlocked = createObservableValue(false)
 /** The page's only WebSocket to the server. It restores subscriptions and presence after each reconnect. */
 export class RealtimeClient {
   private ws: WebSocket | null = null
-  /** The token of the current socket. */
   private socketToken: string | null = null
   private readonly listeners = new Map<string, Set<(message: never) => void>>()
   private readonly subscribedRooms = new Set<string>()

@@ -111,7 +111,6 @@ export interface NoteSplitResult {
 
 export type MatchedField = 'title' | 'content' | 'title+content'
 
-/** A note in a list, without its content. */
 export interface NoteListItem extends Omit<Note, 'content'> {
   creatorName?: string
   /** Length of the whole text, if `contentText` is only its beginning. */
@@ -207,7 +206,6 @@ export interface ServerVersionInfo {
   minClientVersion?: string
 }
 
-/** A file of a release. */
 export interface ReleaseAsset {
   name: string
   size: number
@@ -280,11 +278,9 @@ export interface MindMapFolder {
   parentId: string | null
 }
 
-/** A source cited in an AI answer. */
 export interface AiReference {
   /** Default: 'note'. */
   kind?: 'note' | 'attachment'
-  /** The note's id. */
   id: string
   title: string
   attachmentId?: string
@@ -296,7 +292,6 @@ export interface AiTurn {
   content: string
 }
 
-/** An AI provider configured by the user. */
 export interface AiProfile {
   id: string
   name: string

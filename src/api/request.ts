@@ -18,7 +18,6 @@ const ownKey = /"(clientKey|\w*[sS]tep)":"/
 /** The server that has accepted the `X-Connection-Id` header: later failures with this header are network failures. */
 let namedServer: string | null = null
 
-/** A response with a failing status. */
 export class ApiError extends Error {
   override readonly name = 'ApiError'
   status: number

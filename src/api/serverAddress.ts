@@ -3,7 +3,6 @@ import { isDesktopApp } from '@/platform/desktopBridge'
 import { isNativeApp } from '@/platform/nativeApp'
 import { getAuthToken } from './session'
 
-/** The parts of a server URL, as edited on the sign-in screens. */
 export interface ServerUrlParts {
   protocol: 'http' | 'https'
   /** IPv6 addresses are in square brackets. */
@@ -108,7 +107,6 @@ export function isLoopbackServerUrl(address: string): boolean {
 /** A phone can't reach the server by its own loopback address. */
 export const isAndroidInvalidServerUrl = (address: string) => !parseUrl(address) || isLoopbackServerUrl(address)
 
-/** Whether the page runs in the phone app. */
 export const isNativeMobileShell = () => isNativeApp()
 
 /** Whether the server was chosen by a link to this page and hasn't been confirmed by the user. */

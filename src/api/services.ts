@@ -3,7 +3,6 @@ import type { Note, Notebook, NoteListItem, Tag } from './records'
 
 export type NoteWriteKind = 'createNote' | 'updateNote' | 'deleteNote'
 
-/** A note write for the offline queue. */
 export interface OfflineWrite {
   type: NoteWriteKind
   noteId: string

@@ -77,7 +77,6 @@ export function decodeTokenPayload(token: string): TokenPayload | null {
 /** Cached, since the user id is read very often and the token rarely changes. */
 let lastRead: { token: string | null; userId: string | null } = { token: null, userId: null }
 
-/** The user id in the stored token. */
 export function getTokenUserId(): string | null {
   const token = getAuthToken()
   if (lastRead.token !== token) lastRead = { token, userId: (token && decodeTokenPayload(token)?.userId) || null }

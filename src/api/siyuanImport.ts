@@ -1,7 +1,6 @@
 import { createListeners } from '@/lib/listeners'
 import type { TransferProgress } from '@/lib/transferProgress'
 
-/** The progress of an uploaded archive. */
 export type SiyuanImportStep =
   | { step: 'sending' }
   | { step: 'storing'; progress?: TransferProgress }

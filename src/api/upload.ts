@@ -18,7 +18,6 @@ export class UploadRequestError extends Error {
   code: UploadErrorCode
   /** Only for HTTP_ERROR. */
   status?: number
-  /** Whether a retry may succeed. */
   retryable: boolean
 
   constructor(message: string, { code, status, retryable = true, cause }: UploadErrorDetails) {

@@ -15,7 +15,6 @@ import { loadOverlays } from '@/ui/useOverlays'
 import { AuthGate } from './AuthGate'
 import { isClientShell } from './signIn'
 
-/** Pages for guests are outside of the sign-in gate. */
 const SharedNoteRoute = lazyComponent(async () => (await import('@/share/guest/GuestNamePrompt')).SharedNoteRoute)
 const NotebookShareJoinPage = lazyComponent(
   async () => (await import('@/share/notebook/JoinPage')).NotebookShareJoinPage,

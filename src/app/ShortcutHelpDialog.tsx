@@ -17,7 +17,6 @@ import { Input } from '@/ui/Input'
 import { KeyCap } from '@/ui/KeyCap'
 import '@/shell/shortcuts/texts'
 
-/** Lists all commands that have a shortcut. */
 export function ShortcutHelpDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
   const [query, setQuery] = useState('')

@@ -26,7 +26,6 @@ interface AccountHistoryListProps {
 
 const maxFolded = 2
 
-/** The saved accounts of this device. A click switches to one. */
 export function AccountHistoryList({ title, onBeforeSwitch, onSwitched, onRequiresReauth }: AccountHistoryListProps) {
   const { t } = useTranslation()
   const { accounts, reload } = useSavedAccounts()

@@ -35,7 +35,6 @@ interface CalloutHeader {
   fold: '+' | '-' | ''
   /** Length of the marker in the text; the whole text if there is no custom title. */
   markerLength: number
-  /** Start position of a custom title. */
   titleStart: number
 }
 

@@ -25,7 +25,6 @@ export interface StoredContent {
   contentFormat?: ContentFormat
 }
 
-/** What the converted text lacks. */
 export interface ConversionLoss {
   words: string[]
   links: string[]

@@ -18,7 +18,6 @@ export function deriveBlockId(noteId: string, source: string, count: number): st
   return `blk_${digits.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')}`
 }
 
-/** A node of the editor or of a stored document. */
 interface AnyBlock {
   type: string | { name: string }
   attrs?: Readonly<Record<string, unknown>>

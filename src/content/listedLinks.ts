@@ -3,7 +3,6 @@ import type { Note } from '@/api/records'
 import { listAutoTitleLinks } from './autoTitleLinks'
 import { findNoteLinkMarkup, hasAutoTitleLinks, noteLinkLabel, parseNoteLink } from './noteLink'
 
-/** Length of the excerpt in lists, in characters. */
 const excerptLength = 100
 /** In longer texts, finding the links would take too long. */
 const maxTextLength = 500_000

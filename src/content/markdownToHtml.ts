@@ -181,7 +181,6 @@ class MarkdownRenderer {
     return previous !== undefined && this.source.slice(previous.to, node.from).split('\n').length > 2
   }
 
-  /** Whether this is the link that follows each video in Markdown. */
   private isVideoLink(node: SyntaxNode, previous: string | undefined): boolean {
     return (
       node.name === 'Paragraph' &&

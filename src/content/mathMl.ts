@@ -26,7 +26,6 @@ const pairs = ['()', '[]', '{}', '||', '⟨⟩', '⌊⌋', '⌈⌉']
 const openings = /^[([{|⟨⌊⌈]$/
 const withLimits = /^(?:\\operatorname\*|[∑∏∐⋃⋂⋁⋀⨁⨂])/
 
-/** Converts presentation MathML to LaTeX. */
 export function latexOf(element: Element): string {
   const parts = [...element.children]
   const all = () => parts.map(latexOf).join('')

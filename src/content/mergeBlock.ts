@@ -13,7 +13,6 @@ const objectCharacter = '\ufffc'
 const firstPrivateCharacter = 0xe000
 const wordPattern = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+/gu
 
-/** The order in which the editor serializes marks. */
 export const markOrder = ['link', 'textStyle', 'bold', 'italic', 'strike', 'underline', 'code', 'highlight']
 
 export const isTextLine = ({ type }: RichTextNode) => textBlockTypes.has(type)

@@ -112,7 +112,6 @@ function hasDuplicateText(documents: readonly RichTextDocument[], merged: RichTe
 
 type Counts = Map<string, number>
 
-/** One block in all versions that contain it. */
 interface Versions {
   base: Block | undefined
   own: Block | undefined

@@ -268,7 +268,6 @@ function findMissingLines(text: IndexedDocument, shorter: IndexedDocument): Miss
   return found
 }
 
-/** A document with its lines by id. */
 class IndexedDocument {
   lines: Map<string, RichTextNode>
 

@@ -36,7 +36,6 @@ export function numberPassage(passage: string, readNote: () => string): string {
   return renameInMarkdown(passage, findConflictingNumbers(own, readUse(readNote())))
 }
 
-/** Replaces footnote identifiers. */
 export function renameInMarkdown(text: string, names: ReadonlyMap<string, string>): string {
   return replaceFootnotes(text, (identifier) => {
     const name = names.get(identifier) ?? names.get(identifier.toLowerCase())

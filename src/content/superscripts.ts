@@ -19,7 +19,6 @@ const wordEndings =
 
 type Side = 'sup' | 'sub'
 
-/** An element with its range in the page's text. */
 interface Place<T extends Element = Element> {
   element: T
   from: number
@@ -28,7 +27,6 @@ interface Place<T extends Element = Element> {
 
 interface Script extends Place<HTMLElement> {
   side: Side
-  /** Nested superscripts and subscripts. */
   inner: Script[]
 }
 

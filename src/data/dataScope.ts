@@ -4,7 +4,6 @@ import type { User } from '@/api/records'
 export type DataScope = 'personal' | 'workspace' | 'system'
 export type DataManagerTab = 'export' | 'import' | 'database' | 'backup' | 'danger'
 
-/** The space that the tabs export from and import to. */
 export interface ScopeTarget {
   /** "personal", or the id of a workspace. '' if none is selected. */
   workspaceId: string

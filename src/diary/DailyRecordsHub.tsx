@@ -37,7 +37,6 @@ const days = [
   ['dayAfterTomorrow', 2],
 ] as const
 
-/** The daily records: moments, their calendar, and the journals. */
 export function DailyRecordsHub() {
   const { t } = useTranslation()
   const [view, setView] = useState(loadDailyRecordsView)

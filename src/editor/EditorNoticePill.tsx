@@ -14,7 +14,6 @@ const looks = {
   confirm: { Icon: Info, tone: 'text-accent-strong', icon: '' },
 } as const
 
-/** Shows the progress of a paste, a drop or a conversion. */
 export function EditorNoticePill() {
   const { t } = useTranslation()
   const { editor, session } = useRichTextEditor()

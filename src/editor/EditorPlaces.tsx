@@ -41,7 +41,6 @@ export function AboveSheet() {
   )
 }
 
-/** Between the title and the text. */
 export function BelowTitle() {
   const { note, isGuest, isCompact, onTagsChange } = useRichTextEditor()
   if (isGuest || isCompact) return null

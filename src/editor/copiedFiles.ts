@@ -24,7 +24,6 @@ interface CopiedFile {
   width: number | null
 }
 
-/** A copied file with its new address. */
 export interface MovedFile {
   url: string
   /** The new attachment; null if the user can read the original. */

@@ -26,7 +26,6 @@ import './texts'
 
 interface EditorSettings {
   session: EditorSession
-  /** The note's stored text. */
   content: string
   editable: boolean
   onDocumentChange(): void

@@ -27,7 +27,6 @@ interface BlockNavigationTarget {
   timestamp: number
 }
 
-/** The image that is open in the image editor. */
 export interface PictureEdit {
   /** The address as stored in the note. */
   src: string
@@ -63,12 +62,10 @@ export interface EditorSession {
   readonly noteLinkPicker: ObservableValue<NoteLinkPickerState>
   /** A block to scroll to as soon as it is rendered. */
   readonly blockTarget: ObservableValue<BlockNavigationTarget | null>
-  /** The image shown full-screen. */
   readonly shownPicture: ObservableValue<Picture | null>
   readonly pictureEdit: ObservableValue<PictureEdit | null>
   /** The sheet for adding images and videos on phones; null if closed. */
   readonly mediaSheet: ObservableValue<MediaSheetRequest | null>
-  /** The writing assistant is open. */
   readonly aiAssistance: ObservableValue<AiAssistance | null>
   /** The find-and-replace bar is open. */
   readonly isSearching: ObservableValue<boolean>
@@ -80,7 +77,6 @@ export interface EditorSession {
   readonly topOverlay: ObservableValue<Element | null>
 }
 
-/** Getters for the component's latest props. */
 interface EditorSessionHost {
   getEditor(): Editor | null
   getNote(): Note

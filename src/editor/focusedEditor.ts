@@ -9,11 +9,8 @@ import type { TitleHandle } from '@/ui/TitleField'
  */
 
 export type MountedEditor = {
-  /** The element that contains the text. */
   readonly root: HTMLElement
-  /** The title field. */
   readonly title?: TitleHandle
-  /** The note shown now. */
   readonly noteId: string
 } & (
   | { readonly kind: 'tiptap'; readonly view: RichTextView; putCaret(position: number): void }

@@ -34,7 +34,6 @@ import { savers, type UnsentText } from './unsentText'
 /** Functions that a note format provides to be saved by blocks. */
 export interface BlockFormat {
   editorMode: NoteDraft['editorMode']
-  /** Prefix of log messages. */
   logTag: string
   /** The operations that change the server's text to the edited one; null if the whole text must be sent. */
   plan(stored: string, written: string): Pick<BlockPatchRequest, 'operations'> | null
@@ -42,7 +41,6 @@ export interface BlockFormat {
 }
 
 export interface SaverHost {
-  /** Saves the whole note through the pane. */
   onUpdate: NoteEditorInputs['onUpdate']
   /** The note open in the main pane. Only that one is saved by blocks. */
   getActiveNote(): Note | null

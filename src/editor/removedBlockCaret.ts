@@ -13,7 +13,6 @@ import { findCaretAfterSplitOrJoin } from './splitOrJoinParagraph'
  * paragraph.
  */
 
-/** A position in the text of a block. */
 interface CaretHome {
   id: string
   offset: number

@@ -2,9 +2,7 @@ import { AllSelection } from '@tiptap/pm/state'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
 import type { MountedEditor } from './focusedEditor'
 
-/*
- * Reads the selection from the editor instead of the DOM, which contains only the visible lines of a long note.
- */
+/* Reads the selection from the editor instead of the DOM, which contains only the visible lines of a long note. */
 
 export function readSelectedText(editor: MountedEditor): string {
   if (editor.kind === 'markdown') {

@@ -2,7 +2,6 @@ import { mergeTexts } from '@/lib/threeWayMerge'
 import type { TitleHandle } from '@/ui/TitleField'
 import type { EditorUpdate } from './saveContract'
 
-/** Access to the title field. */
 export interface TitleDraftField {
   /** null while no field is shown. */
   read(): string | null

@@ -38,7 +38,6 @@ const ofOwnSteps = (field: StateField<Past>): StateField<Past> => ({
   },
 })
 
-/** Clears the undo history. */
 export const forgetHistory = (transaction: Transaction): Transaction => transaction.setMeta(isNewBeginning, true)
 
 /** Replaces the steps with `CollaborativeUndoStep`s: the history stores the result of their `invert()`. */

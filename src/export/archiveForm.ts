@@ -3,7 +3,6 @@ import { extensionForMime } from './fileTypes'
 
 /* Metadata files and front matter of exported archives. Shared by the client and the server; `src/import` reads them. */
 
-/** A file that could not be exported. */
 interface ExportFailure {
   src: string
   noteId?: string

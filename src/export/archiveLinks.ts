@@ -13,7 +13,6 @@ import { eachOutsideCode, replaceInSteps } from './inSteps'
  * get the current title of their note. Links to a block end with `#^blk_…`.
  */
 
-/** A note of the archive. */
 export interface LinkedFile {
   file: string
   title: string

@@ -17,7 +17,6 @@ export function sanitizeFileName(name: string | null | undefined, whenEmpty: str
 
 export type ArchiveFolder = ReturnType<typeof createArchiveFolder>
 
-/** One folder of an archive: its notes, and their files in `assets/`. */
 export function createArchiveFolder(name: string) {
   let count = 0
   const notes = createFolderNames()
@@ -87,7 +86,6 @@ function splitExtension(name: string): [stem: string, ending: string] {
   return [name.slice(0, name.length - ending.length), ending]
 }
 
-/** All folders of an archive. Notebooks with the same name share one. */
 export function createArchiveFolders() {
   const folders = new Map<string, ArchiveFolder>()
   const byName = new Map<string, ArchiveFolder>()

@@ -1,7 +1,6 @@
 import type { MarkdownRange } from '@/content/markdownTargets'
 import { eachOutsideCode } from './inSteps'
 
-/** The URL of an uploaded file in a text. */
 export interface AttachmentMention {
   id: string
   address: string

@@ -43,7 +43,6 @@ interface PackOptions extends MarkdownOptions {
 
 interface NotePlace {
   folder: ArchiveFolder
-  /** Path of the note in the archive. */
   path: string
   /** All notes of the archive by id, for links between them. */
   beside?: ReadonlyMap<string, LinkedFile>

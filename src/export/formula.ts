@@ -5,7 +5,6 @@ import { formulaStyles } from './fonts'
 import { breakFormula } from './formulaLines'
 import { paintPreviewSlice } from './paint'
 
-/** Text size in Word documents, in pixels. */
 const fontSize = 44 / 3
 /** Rendered at four times the size, for print. */
 const scale = 4
@@ -27,7 +26,6 @@ export async function drawFormula(latex: string, isBlock: boolean): Promise<Draw
   formula.style.cssText = `display:inline-block;padding:${margin}px 1px;color:#000;font-size:${fontSize}px;line-height:1.2`
   formula.innerHTML = sanitizeFormulaHtml(html)
   for (const display of formula.querySelectorAll<HTMLElement>('.katex-display')) display.style.margin = '0'
-  // An empty element on the baseline, to measure it.
   const baseline = document.createElement('span')
   baseline.style.cssText = 'display:inline-block;width:0;height:0'
   const inner = formula.querySelector('.katex-base') ?? formula

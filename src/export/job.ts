@@ -18,7 +18,6 @@ const jobTimeout = 30 * 60_000
 /** How long the server may be unreachable, in milliseconds. The job continues meanwhile. */
 const maxSilence = 20_000
 
-/** Polls the job until its file is ready. */
 export async function waitForMarkdownExportJob(
   job: MarkdownExportJob,
   { pause, timeout, onLook }: Waiting = { pause: 300, timeout: 'jobTimeout' },

@@ -10,7 +10,6 @@ export interface PrintResult {
 /** The frame is removed after this time, in milliseconds, since some browsers never send `afterprint`. */
 const dialogTimeout = 10 * 60_000
 
-/** Opens the print dialog for a page. */
 export async function requestNotePrint(html: string, title: string): Promise<PrintResult> {
   const frame = await openHiddenFrame(html, { width: 820, height: 1160 }, true)
   const remove = () => frame.remove()

@@ -39,7 +39,6 @@ export function richTextContentToHtml(
   return paragraphs.map((line) => `<p>${escapeHtmlText(line)}</p>`).join('')
 }
 
-/** HTML for print, PDF and images. */
 export function noteContentToExportHtml(
   content: string | null | undefined,
   contentText: string | null | undefined,

@@ -8,7 +8,6 @@ export type PageArchive = ReturnType<typeof createPageArchive>
 export const maxArchive = 2 ** 32 - 2 ** 24
 const packed = /\.(?:png|jpe?g|gif|webp|avif|heic|mp4|mov|webm|m4[av]|mp3|ogg|zip|docx|xlsx|pptx|pdf|gz|7z|rar)$/i
 
-/** A ZIP archive that is created in the browser. */
 export function createPageArchive() {
   const writer = createZipWriter()
   let last: Promise<unknown> = Promise.resolve()

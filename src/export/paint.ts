@@ -4,7 +4,6 @@ import type { PageSlice } from './cuts'
 /** A page that is part of a document, so that it can be measured and painted. */
 export interface PaintedPage {
   article: HTMLElement
-  /** All CSS that the article needs. */
   styleText: string
   background: string
   width: number

@@ -31,7 +31,6 @@ const margin = pdfMargin * millimetre
 /** The printable area of an A4 page, in millimetres. */
 export const pdfArea = { width: 210 - 2 * pdfMargin, height: 297 - 2 * pdfMargin }
 
-/** Creates a PDF with A4 pages from images and links. */
 export function buildPdf(pages: readonly PdfPage[], title: string): Blob {
   const parts: (string | Blob)[] = ['%PDF-1.4\n']
   /** Byte offsets by object number, which start at 1. */

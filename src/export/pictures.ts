@@ -6,7 +6,6 @@ import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { readAsDataUrl } from '@/lib/readAsDataUrl'
 import './texts'
 
-/** An image that could not be loaded. */
 export interface FailedResource {
   src: string
   reason: string

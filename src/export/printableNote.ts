@@ -107,7 +107,6 @@ function centerLonePictures(body: HTMLElement): void {
   }
 }
 
-/** Adds numbers to footnotes and their references. */
 function numberFootnotes(body: HTMLElement): void {
   const numbers = new Map<string, number>()
   function numberOf({ dataset }: HTMLElement): number | undefined {
@@ -144,7 +143,6 @@ function nameCallout(quote: HTMLElement): void {
   quote.replaceWith(callout)
 }
 
-/** Replaces video and audio by a link with their name. */
 function nameVideos(body: HTMLElement): void {
   for (const video of body.querySelectorAll<HTMLElement>('[data-video-platform], video, audio')) {
     const { filename, originalUrl } = video.dataset

@@ -52,7 +52,6 @@ export async function exportAllNotes(
     let size = 0
     for (let at = 0; at < total; at += 1) {
       const note = notes[at] as (typeof notes)[number]
-      // Frees the memory of converted notes.
       notes[at] = converted
       const message = converting.replace(blank.title, () => note.title)
       onProgress({ phase: 'converting', current: at + 1, total, message })

@@ -271,7 +271,6 @@ function Rename({ file, onCancel, onRenamed }: RenameProps) {
   const [isSaving, setSaving] = useState(false)
   const layer = useFieldLayer(true, onCancel)
   const field = useRef<HTMLInputElement>(null)
-  /** Selects the name without the extension. */
   useEffect(() => {
     const { value = '' } = field.current ?? {}
     const dot = value.lastIndexOf('.')

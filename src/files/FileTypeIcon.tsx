@@ -13,7 +13,6 @@ const byType: readonly (readonly [RegExp, LucideIcon])[] = [
   [/^text\/|pdf|word|document/, FileText],
 ]
 
-/** The icon for a file's MIME type. */
 export function FileTypeIcon({ mimeType = '', className }: { mimeType?: string; className?: string }) {
   const type = mimeType.toLowerCase()
   const Icon = byType.find(([pattern]) => pattern.test(type))?.[1] ?? File

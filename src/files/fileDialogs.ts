@@ -34,7 +34,6 @@ export function showFileDetails(attachmentId: string, options?: FileDetailsOptio
   return host !== null
 }
 
-/** Opens the dialog that shows the progress of a Word import. */
 export function showWordImport(): void {
   host?.({ kind: 'word-import' })
 }

@@ -138,7 +138,6 @@ interface Shown {
   missing: string[]
 }
 
-/** Finds the imported files and notes that a text refers to. */
 export function filesShownIn(
   { files, name, source }: Pick<ImportFileRecord, 'files' | 'name' | 'source'>,
   text: string,

@@ -50,11 +50,9 @@ const unconfirmed = new Map<string, string[]>()
 /** Ids of the notes of unfinished imports, by target, path and size. */
 const reserved = new Map<string, string>()
 
-/** A link between two notes of the same import. */
 export interface ImportedLink {
   /** Path of the linked note. */
   path: string
-  /** The original link target. */
   written: string
 }
 
@@ -182,7 +180,6 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
     return id
   }
 
-  /** Throws unless all notes are stored. */
   async function store(notes: readonly PlacedNote[]): Promise<CreatedNote[]> {
     // The first request determines `start`, which all others need.
     const before = firstRequest
@@ -238,7 +235,6 @@ interface SenderEvents<T> {
 interface NoteWithFiles<T> {
   sent: T
   files: readonly VaultEntry[]
-  /** The original text. */
   text: string
   /** Converts the text. `addresses`: URLs of its files by path. */
   write(text: string, addresses: ReadonlyMap<string, string>): NoteText | Promise<NoteText>

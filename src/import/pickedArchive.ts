@@ -2,7 +2,6 @@ import { t } from '@/i18n'
 import { type ArchivedFile, BrokenArchiveError, openZipArchive } from '@/lib/zipArchive'
 import './texts'
 
-/** Opens an archive that the user has picked. Errors have messages in the user's language. */
 export async function openPickedArchive(file: Blob): Promise<ArchivedFile[]> {
   const files = await openZipArchive(file).catch(throwTranslated)
   return files.map((archived) => ({

@@ -1,6 +1,5 @@
 import type { ArchivedNote, VaultAttachmentIndex } from './obsidian/vaultLinks'
 
-/** A file that becomes a note. */
 export interface ImportFileRecord {
   /** The file's name, or its path in a folder or an archive. */
   name: string

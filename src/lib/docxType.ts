@@ -1,2 +1,1 @@
-/** MIME type of Word documents. */
 export const docxType = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'

@@ -53,11 +53,9 @@ export interface SornaEvents {
   'sorna:block-navigation': { noteId: string; blockId: string; createdAt: number }
   /** Asks for the password of a locked folder, and calls `onUnlocked` once it has been entered. */
   'sorna:unlock-folder': { id: string; name: string; onUnlocked(): void }
-  /** Opens the dialog of the note's share links. */
   'sorna:share-note': { noteId: string; noteTitle: string }
   /** Opens the dialog of the notebook's members, links and publication. */
   'sorna:share-notebook': { id: string; name: string; icon: string; workspaceId: string | null }
-  /** Opens the image export. */
   'sorna:note-image-export-request': { requestId: string; note: object; options: object }
   /** Share links of notes were created, changed or deleted. */
   'sorna:note-shares-changed': undefined
@@ -181,13 +179,11 @@ export interface SornaEvents {
   'sorna:sidebar-search-sync': { value: string }
 
   // Daily records
-  /** Inserts the text into the composer. */
   'sorna:diary-use-report': { content: string }
   /** The text area leaves its preview, since text is about to be inserted. */
   'sorna:diary-force-write': { textarea: HTMLTextAreaElement }
 
   // Tasks
-  /** Opens the quick-capture dialog. */
   'sorna:open-task-capture': {
     text?: string
     /** "note", "diary", "selection", "share", "global", "manual", or what an element of the page declares. */

@@ -26,7 +26,6 @@ interface ZipLimits {
   totalBytes?: number
 }
 
-/** An entry of the central directory. */
 interface PackedEntry {
   path: string
   /** Offset of its local header. */

@@ -3,8 +3,6 @@ const retryDelays = [1000, 2000, 4000, 8000, 15_000, 30_000] as const
 
 export const retryDelay = (failures: number): number => retryDelays[failures] ?? 30_000
 
-export type RetryBackoff = ReturnType<typeof createRetryBackoff>
-
 /** Repeats what failed for as long as it takes: soon at first, then more and more rarely. */
 export function createRetryBackoff() {
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -13,7 +13,6 @@ const markdownBlocks: BlockFormat = {
   send: postBlockPatch,
 }
 
-/** The editor of a Markdown note, as used by the note pane. */
 export function MarkdownEditorInitializationRuntime({ onEditorReady, ...inputs }: MarkdownEditorInputs) {
   const reportReady = useEditorReadyWatchdog({ noteId: inputs.note.id, engine: 'markdown', onEditorReady })
   return <MarkdownEditor {...inputs} onEditorReady={reportReady} />

@@ -1,12 +1,10 @@
 import { isRecord } from '@/lib/isRecord'
 
-/** The content of a mind map. Unknown fields are preserved. */
 export interface MindMapDocument {
   root: MindMapNode
   /** Defaults to "right". */
   layout?: MindMapLayout
   viewport?: MindMapViewport
-  /** The theme applied last. */
   theme?: string
   relations?: readonly MindMapRelation[]
   boundaries?: readonly MindMapBoundary[]
@@ -56,7 +54,6 @@ export interface MindMapViewport {
   zoom: number
   /** The user has moved the view, so the map isn't fitted when it is opened. */
   userSet: boolean
-  /** The width of the canvas on which the view was saved. */
   width?: number
 }
 

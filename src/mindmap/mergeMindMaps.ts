@@ -3,9 +3,7 @@ import { mergeOrder } from '@/lib/mergeOrder'
 import { mergeTexts } from '@/lib/threeWayMerge'
 import type { MindMapDocument, MindMapNode } from './document'
 
-/*
- * Three-way merge of a map that was changed in two places. Nodes are matched by their ids.
- */
+/* Three-way merge of a map that was changed in two places. Nodes are matched by their ids. */
 
 interface Place {
   node: MindMapNode

@@ -60,10 +60,8 @@ const minKeepDelay = 150
 export const mindMapSaving = createMindMapSaving()
 
 function createMindMapSaving() {
-  /** The open page, if there is one. */
   let listener: Partial<SavingListener> = {}
   const entries = new Map<string, Entry>()
-  /** The last known state on the server. */
   const confirmed = new Map<string, Pick<Entry, 'version' | 'base' | 'baseTitle'>>()
   /** Delay before storing a map locally. It increases for large maps, so that typing isn't blocked. */
   let keepDelay = minKeepDelay
@@ -267,7 +265,6 @@ function createMindMapSaving() {
       return entry.failures === 0 ? 'saving' : 'unsaved'
     },
     hasUnsaved: (id: string) => entries.has(id),
-    /** Sends all changes immediately. */
     flush() {
       for (const entry of entries.values()) void send(entry)
     },

@@ -1,6 +1,5 @@
 import { openUnsentStore } from '@/offline'
 
-/** A document that isn't confirmed by the server. */
 interface WaitingMap {
   title: string
   /** The ID of the title change. Omitted if the title wasn't changed here. */

@@ -32,7 +32,6 @@ export interface OpenMap {
 
 const viewDelay = 700
 
-/** The open map, and its connection to saving. */
 export function useOpenMap(list: MindMapList) {
   const [open, setOpen] = useState<OpenMap | null>(null)
   const [, redraw] = useState(0)

@@ -47,7 +47,6 @@ export const MoveNotesDialog = lazyDialog(async () => (await import('./dialogs/N
 const NotebookPickerDialog = lazyDialog(async () => (await import('./dialogs/NotebookDialog')).NotebookPickerDialog)
 export const RenameNoteDialog = lazyDialog(async () => (await import('./RenameNoteDialog')).RenameNoteDialog)
 
-/** The list of notes in the current view, with its header, menus and selection. */
 export function NoteList() {
   return useAreNotesOff() ? <NotesOff /> : <NotesOfView />
 }
@@ -111,7 +110,6 @@ function NotesOfView() {
     [viewMode, notebooks, topLevel],
   )
 
-  // Notes in the trash can't be moved.
   const mayMoveSelected = !isInTrash && selected.some((note) => rightsOn(note).mayMove)
 
   /** Returns the selected notes that can be moved, and warns when all of them are locked. */
@@ -307,7 +305,6 @@ function useDayFilter(viewMode: string) {
   }
 }
 
-/** A new note whose folder the user is being asked for. */
 interface PendingNote {
   kind: NoteCreateKind
   notebooks: Notebook[]
@@ -316,7 +313,6 @@ interface PendingNote {
   typing: CapturedTyping
 }
 
-/** Creates a note in the current notebook, or asks the user for a notebook. */
 function useNoteCreation() {
   const { t } = useTranslation()
   const context = useNoteContext()

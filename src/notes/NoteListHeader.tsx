@@ -18,7 +18,6 @@ interface NoteListHeaderProps {
   /** The list is filtered by a day of the calendar. */
   hasDay: boolean
   onToggleCalendar(): void
-  /** Omitted when the user can't create notes here. */
   onCreate?(kind: NoteCreateKind): void
   onEmptyTrash?(): void
 }

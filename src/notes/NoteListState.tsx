@@ -18,11 +18,9 @@ interface NoteListStateProps {
   /** The list is filtered by two or more tags. */
   isTagCombination: boolean
   onRetry(): void
-  /** Omitted when the user can't create notes here. */
   onCreate?(): void
 }
 
-/** Loading, error and empty states of the note list. */
 export function NoteListState({
   loading,
   hasFailed,

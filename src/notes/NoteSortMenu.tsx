@@ -18,7 +18,6 @@ const entries = [
   { by: 'title', key: 'noteList.sortTitle' },
 ] as const
 
-/** Sort button in the list's header, with its menu. */
 export function NoteSortMenu({ value, onChange, isTimeShown, onToggleTime }: NoteSortMenuProps) {
   const { t } = useTranslation()
   const Direction = value.dir === 'asc' ? ArrowUp : ArrowDown

@@ -252,7 +252,6 @@ function useWaysOut() {
     leave()
     if (isPhone) actions.setMobileSidebar(true)
     else if (sidebarCollapsed) actions.toggleSidebar()
-    // The tree has to be rendered first.
     setTimeout(() => {
       announce('sorna:focus-knowledge-tree', { query })
     })

@@ -11,7 +11,6 @@ interface SearchResultCardProps {
   hit: SearchHit
   index: number
   active: boolean
-  /** The notebook's path. */
   pathLabel: string
   /** The query that found this hit. Not the text in the search field, or every key press would render all cards again. */
   query: string

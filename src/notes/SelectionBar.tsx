@@ -5,7 +5,6 @@ import { IconButton } from '@/ui/IconButton'
 
 interface SelectionBarProps {
   count: number
-  /** Additional buttons. */
   tools: ReactNode
   /** Omitted when the selected notes can't be moved. */
   onMove?(): void

@@ -2,7 +2,6 @@ import { X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 
-/** Shows the tags that filter the list, each with a button that removes it. */
 export function TagFilter() {
   const { t } = useTranslation()
   const actions = useAppActions()

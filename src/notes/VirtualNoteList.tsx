@@ -35,7 +35,6 @@ const overscan = 8
 const step = 2
 /** Milliseconds between two steps. */
 const delay = 30
-/** Number of rows whose icons are requested together. */
 const iconRows = 50
 const heights = { plain: 90, labelled: 104 }
 const firstHeight = 600

@@ -40,7 +40,6 @@ export async function exportNote(
   await tell(said, async (onProgress) => writers[format](await loadLatestNote(id), onProgress))
 }
 
-/** Messages during and after an export. */
 interface Said {
   running?: string
   done: TextKey

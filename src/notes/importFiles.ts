@@ -11,7 +11,6 @@ import './texts'
 /** Imports a file as a note. Adds the names of missing attachments to `lacking`. */
 type Import = (notebookId: string, file: File, lacking: Set<string>) => Promise<Note>
 
-/** Import functions by file extension. */
 const imports: Record<(typeof importableExtensions)[number], Import> = {
   '.md': importText,
   '.markdown': importText,

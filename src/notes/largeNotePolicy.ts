@@ -23,7 +23,6 @@ type MaybeNote = Note | null | undefined
 
 interface Showing {
   isBeside?: boolean
-  /** The same note as currently shown. */
   shown?: Note
 }
 

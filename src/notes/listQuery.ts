@@ -10,7 +10,6 @@ import { stripHtmlTags } from './markedText'
 import type { NoteListSort } from './noteSort'
 import { searchNotes } from './searchNotes'
 
-/** Everything that determines which notes the list shows, and their order. */
 export interface NoteListView
   extends Pick<AppState, 'viewMode' | 'selectedNotebookId' | 'selectedTagIds' | 'searchQuery'> {
   /** YYYY-MM-DD */

@@ -11,14 +11,12 @@ import { type WriteOutcome, writeNotes } from './commands/writeNotes'
 import { listOpenNotebooks } from './lockedNotebooks'
 import { reloadTags } from './useNoteRows'
 
-/** Data for the move dialog. */
 export interface MoveNotesRequest {
   noteIds: string[]
   noteTitle: string
   notebookId: string
   /** `null` for the personal space. */
   sourceWorkspaceId: string | null
-  /** The possible targets. */
   notebooks: Notebook[]
 }
 
@@ -26,7 +24,6 @@ export type NoteListActions = ReturnType<typeof createNoteListActions>
 
 const minVacuumHint = 10 * 2 ** 20
 
-/** The actions of the note list. `reload` reloads its rows. */
 export function createNoteListActions(actions: AppActions, getState: () => AppState, reload: () => Promise<void>) {
   function closeIfOpen(noteIds: readonly string[]): void {
     const { activeNote, editorSplit } = getState()
@@ -167,7 +164,6 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
         else toast.success(t('sidebar.emptyTrashSuccess', { count: emptied.count }))
         if (!vacuumed && freedBytesEstimate >= minVacuumHint) toast.info(t('notes.vacuumHint'))
         announce('sorna:storage-changed', { reason: 'trash-emptied' })
-        // The user may have changed the view in the meantime.
         actions.setNotes(getState().notes.filter(({ isTrashed }) => !isTrashed))
         if (getState().editorSplit?.note?.isTrashed) actions.closeEditorSplit()
         if (getState().activeNote?.isTrashed) actions.setActiveNote(null)

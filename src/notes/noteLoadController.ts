@@ -8,10 +8,8 @@ import type { NoteLoadStart, PendingNoteSummary } from '@/shell/store'
  * don't flicker.
  */
 
-/** The fields shown while the note loads. */
 type NoteLoadSummary = PendingNoteSummary
 
-/** Receives the progress of a load. */
 export interface NoteLoadSink {
   begin(start: NoteLoadStart): void
   show(requestId: number): void

@@ -68,7 +68,6 @@ async function revalidate(
 }
 
 interface RevalidatedNote {
-  /** The open note. */
   current: Note | null
   cached: Note
   remote: Note

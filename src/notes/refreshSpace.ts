@@ -31,12 +31,10 @@ let lastAutomaticAt = Number.NEGATIVE_INFINITY
 let lastSnapshotAt = Number.NEGATIVE_INFINITY
 const listeners = createListeners()
 
-/** Whether a manual refresh is running. */
 export function useIsRefreshing(): boolean {
   return useSyncExternalStore(listeners.add, () => underWay?.reason === 'manual')
 }
 
-/** Makes all views of the knowledge tree reload. */
 export function notifyKnowledgeTreeChanged(reason: string): void {
   announce('sorna:knowledge-tree-changed', { reason, at: Date.now() })
 }

@@ -2,14 +2,12 @@ import type { NoteListItem } from '@/api/records'
 import type { ViewMode } from '@/shell/store'
 import type { NoteListSort } from './noteSort'
 
-/** The new position of a note in the manual order. */
 interface NoteReorderItem {
   id: string
   sortOrder: number
 }
 
 export interface ManualReorderPlan {
-  /** The rows in their new order. */
   notes: NoteListItem[]
   items: NoteReorderItem[]
 }
@@ -18,7 +16,6 @@ export function canReorderManually(sort: NoteListSort, viewMode: ViewMode): bool
   return sort.by === 'manual' && viewMode !== 'trash' && viewMode !== 'search'
 }
 
-/** Where a dragged note would be dropped. */
 export interface DropPlace {
   noteId: string
   isAfter: boolean

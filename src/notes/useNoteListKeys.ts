@@ -76,7 +76,6 @@ export const noteListKeys = {
 
 function goToEdge(list: HTMLElement, isFirst: boolean): void {
   list.scrollTop = isFirst ? 0 : list.scrollHeight
-  // A long list needs a frame to render the cards at its new position.
   requestAnimationFrame(() =>
     cardsOf(list)
       .at(isFirst ? 0 : -1)

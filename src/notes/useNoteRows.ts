@@ -19,11 +19,9 @@ import { orderNoteListRows } from './noteSort'
 import { refreshSource } from './refreshSpace'
 
 interface NoteRows {
-  /** The rows in the order shown. */
   rows: NoteListItem[]
   /** Changes only when other notes are requested. */
   query: string
-  /** The rows are still being loaded. */
   isLoading: boolean
   hasFailed: boolean
   reload(): Promise<void>

@@ -15,7 +15,6 @@ import { withWindowLock } from './device/withWindowLock'
  * keep the record in its store and call `leaveClosedSpaces`.
  */
 
-/** One feature's unsent records on this device. */
 interface UnsentContent {
   /** Ids of the records' workspaces, or of the places that `isClosed` checks. */
   listPlaces(): string[]

@@ -3,9 +3,7 @@ import type { RealtimeClient } from '@/api/realtime'
 import type { Note } from '@/api/records'
 import { codeOf } from '@/lib/errors'
 
-/*
- * For tests: an in-memory server that behaves like the real one, and pages that share one storage.
- */
+/* For tests: an in-memory server that behaves like the real one, and pages that share one storage. */
 
 /** A seeded random number generator. */
 export function dice(seed: number) {

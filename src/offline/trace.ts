@@ -21,9 +21,7 @@ type Facts = Record<string, Traced | string | number | boolean | null | undefine
 
 interface Step {
   noteId: string
-  /** The note's server and user. */
   scope: string
-  /** The readable line. */
   line: string
 }
 
@@ -131,7 +129,6 @@ export async function readTrace(): Promise<Record<string, string[]>> {
   return Object.fromEntries(Object.entries(byNote).map(([noteId, lines]) => [noteId, lines.slice(-stepsKept)]))
 }
 
-/** Deletes the trace of an account. */
 export async function forgetTrace(scope: string): Promise<void> {
   const { store, done } = (await openTrace()).transaction('steps', 'readwrite')
   for (let cursor = await store.openCursor(); cursor; cursor = await cursor.continue()) {

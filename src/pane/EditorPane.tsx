@@ -63,7 +63,6 @@ function EmptyScreen() {
   )
 }
 
-/** The header with the back button on phones. */
 function BackHeader() {
   const { t } = useTranslation()
   const { setMobileView } = useAppActions()

@@ -22,7 +22,6 @@ interface MobileHeaderProps {
   isCompact: boolean
 }
 
-/** The header of an open note on phones. */
 export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
   const { t } = useTranslation()
   const { controller, actions, areNotesOff } = view

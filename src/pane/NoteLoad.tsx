@@ -6,7 +6,6 @@ import { SYNC_SNAPSHOT_APPLIED_EVENT } from '@/offline'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { NoteLoadingView } from './NoteLoadingView'
 
-/** The loading view of a note: as a page, or over the previous note. */
 export function NoteLoad({ mode = 'page' }: { mode?: 'page' | 'overlay' }) {
   const { t } = useTranslation()
   const state = useAppValue(({ noteLoadingState }) => noteLoadingState)
@@ -16,7 +15,6 @@ export function NoteLoad({ mode = 'page' }: { mode?: 'page' | 'overlay' }) {
   const hasFailed = state.error !== null
   useEffect(() => {
     if (!hasFailed) return
-    // The server is back.
     return on(SYNC_SNAPSHOT_APPLIED_EVENT, () => void retryNoteLoad())
   }, [hasFailed, retryNoteLoad])
   return (

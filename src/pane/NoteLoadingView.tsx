@@ -23,7 +23,6 @@ interface NoteLoadingViewProps {
   retryLabel: string
 }
 
-/** Shows the progress or the error of loading a note. */
 export function NoteLoadingView({
   state,
   mode = 'page',

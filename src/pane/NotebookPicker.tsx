@@ -17,7 +17,6 @@ interface NotebookChoicesProps {
   onSelect(notebookId: string): void
 }
 
-/** The notebooks that a note can move to, as a tree. */
 export function NotebookChoices({ note, onSelect }: NotebookChoicesProps) {
   const own = useAppValue(({ notebooks }) => notebooks)
   const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)
@@ -126,7 +125,6 @@ interface NotebookPathProps {
   className?: string
 }
 
-/** The path of a note: its notebook and the parent notebooks. */
 export function NotebookPath({ notebookId, isShort = false, className }: NotebookPathProps) {
   const { t } = useTranslation()
   const own = useAppValue(({ notebooks }) => notebooks)

@@ -46,7 +46,6 @@ interface PaneMenuProps {
   view: PaneView
   /** The toolbar is too narrow for all buttons; the menu contains the rest. */
   isBarNarrow: boolean
-  /** Opens the notebook picker. */
   onMove(): void
 }
 

@@ -137,7 +137,6 @@ function useSettling(): boolean {
   return isSettling
 }
 
-/** The label beside the icon. */
 function describeStatus({ syncStatus, lastSyncedAt }: SyncState): string {
   const withTime = (text: string) => (lastSyncedAt ? `${text} · ${formatTime(lastSyncedAt)}` : text)
   switch (syncStatus) {

@@ -20,7 +20,6 @@ export interface NoteActions {
   toggleLock(): Promise<void>
   moveTo(notebookId: string): Promise<void>
   moveToTrash(): Promise<void>
-  /** Moves the note to the trash after a confirmation. */
   askToTrash(): Promise<void>
   /** Restores the note from the trash. It stays open. */
   restore(): Promise<void>

@@ -17,7 +17,6 @@ export function getNotebookPathNames(notebooks: readonly Notebook[], notebookId:
   return getNotebookAncestors(notebooks, notebookId).map(({ name }) => name)
 }
 
-/** The notebooks that a note of this workspace can move to. */
 export function notebooksOfWorkspace(
   notebooks: readonly Notebook[],
   workspaceId: string | null | undefined,

@@ -3,7 +3,6 @@ import { hasNativePlugin, isNativeApp } from './nativeApp'
 export interface BiometryStatus {
   /** A fingerprint, face or iris is enrolled. */
   available: boolean
-  /** The phone has a screen lock. */
   deviceSecure: boolean
   /** '' if there is none. */
   type: string

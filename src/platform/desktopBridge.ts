@@ -1,6 +1,5 @@
 import type { SornaEvents } from '@/lib/events'
 
-/** A saved account. The shell keeps its token. */
 export interface DesktopAccount {
   id: string
   serverUrl: string
@@ -151,7 +150,6 @@ export interface FolderSyncScanResult extends FolderSyncCounts {
   message?: string
 }
 
-/** A file that was added, changed or deleted since the last sync. */
 export interface FolderSyncPendingItem {
   /** "delete": the file no longer exists. All others: import it. */
   action: string
@@ -213,7 +211,6 @@ export interface DesktopFolderSync {
   getIndex(folderId: string): Promise<FolderSyncIndexEntry[]>
 }
 
-/** A server that announces itself in the local network. */
 export interface LanServerRecord {
   /** Unique among the records. */
   name: string
@@ -355,7 +352,6 @@ export function onDesktopEvent<T extends keyof DesktopEvents>(
   return () => stop?.()
 }
 
-/** Commands of the shell's format menu. */
 export function onDesktopFormatMenu(listener: (format: SornaEvents['sorna:format']) => void): () => void {
   return onDesktopEvent('menu:format', (format) => listener(format ?? {}))
 }
@@ -428,7 +424,6 @@ export async function chooseDesktopDataDir(): Promise<DataDirAnswer> {
   return (await getDesktopBridge()?.dataDir?.choose?.()) ?? lacksMember
 }
 
-/** Moves all data and restarts the program. */
 export async function migrateDesktopDataDir(path: string): Promise<DataDirAnswer> {
   return (await getDesktopBridge()?.dataDir?.migrate?.(path)) ?? lacksMember
 }

@@ -56,7 +56,6 @@ async function encode({ blob, fileName, mimeType }: PhoneFile): Promise<EncodedF
   return { base64Data: address.slice(address.indexOf(',') + 1), fileName, mimeType }
 }
 
-/** Opens the phone's save dialog. */
 export async function saveFileToAndroid(file: PhoneFile): Promise<SavedFile> {
   const encoded = await encode(file)
   const saved = await ask((plugin) => plugin.saveFile(encoded))

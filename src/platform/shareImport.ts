@@ -20,7 +20,6 @@ export interface ShareImportPayload {
   id: string
   /** Ends in SEND, SEND_MULTIPLE or VIEW. */
   action: string
-  /** Name of the other app. */
   sourceLabel?: string
   subject?: string
   text?: string

@@ -55,7 +55,6 @@ export function createKeyboardCover(page: { innerWidth: number; innerHeight: num
     pageResized() {
       clearTimeout(timer)
       if (page.innerWidth !== width) {
-        // The phone was rotated.
         width = page.innerWidth
         wholeHeight = page.innerHeight + (givesWay ? keyboard : 0)
       } else if (keyboard) givesWay = page.innerHeight < wholeHeight

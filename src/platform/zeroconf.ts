@@ -1,4 +1,3 @@
-/** A change of a service in the local network. */
 export interface ZeroconfEvent {
   action: 'added' | 'resolved' | 'removed'
   service?: {

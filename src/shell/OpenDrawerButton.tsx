@@ -3,7 +3,6 @@ import { useTranslation } from 'react-i18next'
 import { IconButton } from '@/ui/IconButton'
 import { useAppActions } from './store'
 
-/** Opens the sidebar on phones, where it is a drawer. */
 export function OpenDrawerButton() {
   const { t } = useTranslation()
   const { setMobileSidebar } = useAppActions()

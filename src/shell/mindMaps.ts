@@ -1,4 +1,3 @@
-/** Creates a mind map from Mermaid source and returns its id. */
 type MakeMindMap = (mermaid: string) => Promise<string>
 
 /** Provided by the mind map feature for lower folders. null until then. */

@@ -1,6 +1,5 @@
 import { announce, type SornaEvents } from '@/lib/events'
 
-/** The text and source of a captured task. */
 export type CaptureSource = Required<SornaEvents['sorna:open-task-capture']>
 
 /** Longer selections are truncated. */

@@ -13,7 +13,6 @@ export const workspaceLayouts = ['standard', 'three-column', 'focus'] as const
 export type WorkspaceLayoutMode = (typeof workspaceLayouts)[number]
 
 const storageKey = 'sorna-note-workspace-layout'
-/** Key of the store for whether the note list is folded. */
 export const noteListCollapsedKey = 'sorna-notelist-collapsed'
 
 /** Stores the layout. The store calls it whenever the note list is folded or opened. */

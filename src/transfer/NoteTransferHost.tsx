@@ -4,7 +4,6 @@ import { lazyDialog } from '@/ui/lazyComponent'
 
 const NoteTransferDialog = lazyDialog(async () => (await import('./NoteTransferDialog')).NoteTransferDialog)
 
-/** Opens the transfer dialog on `sorna:open-note-transfer`. */
 export function NoteTransferHost() {
   const [isOpen, setOpen] = useState(false)
   useEffect(() => on('sorna:open-note-transfer', () => setOpen(true)), [])

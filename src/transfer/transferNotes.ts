@@ -34,7 +34,6 @@ export async function listSourceNotes(workspaceId: string): Promise<ListedNote[]
     }))
 }
 
-/** The notebooks of a space to which notes can be transferred. */
 export async function listTargetNotebooks(workspaceId: string): Promise<ListedNotebook[]> {
   const notebooks = await api.getNotebooks(workspaceId)
   const locked = findLockedNotebookIds(notebooks, getUnlockedFolderIds())

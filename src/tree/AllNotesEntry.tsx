@@ -14,7 +14,6 @@ export function useHasAllNotesEntry(variant: TreeVariant): boolean {
   return variant === 'mobile' || hasList
 }
 
-/** Opens the list of all notes. */
 export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; compact: boolean }) {
   const { t } = useTranslation()
   const actions = useAppActions()

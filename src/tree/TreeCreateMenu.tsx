@@ -8,7 +8,6 @@ import type { NodeKind, TreeImportKind } from './model'
 export interface CreateMenuRequest {
   /** null at the root. */
   parentId: string | null
-  /** The button that opened it. */
   anchor: Pick<DOMRect, 'top' | 'right' | 'bottom'>
 }
 
@@ -23,7 +22,6 @@ const size = { width: 192, height: 284 }
 const margin = 8
 const gap = 6
 
-/** The menu for new nodes and imports. */
 export function TreeCreateMenu({ menu, menuRef, onCreate, onImport }: TreeCreateMenuProps) {
   const { t } = useTranslation()
   const items = useMemo(

@@ -74,7 +74,6 @@ const icons: Record<string, LucideIcon> = {
 const newKinds: Record<string, NodeKind> = { new_note: 'note', new_markdown: 'markdown', new_folder: 'folder' }
 const EmojiPicker = lazyDialog(async () => (await import('@/ui/EmojiPicker')).EmojiPicker)
 
-/** The context menu of a node. */
 export function TreeNodeMenuHost({ open, menu, menuRef, node, onClose, actions }: TreeNodeMenuHostProps) {
   const { t } = useTranslation()
   const note = useLoadedNote(open && node?.resourceType === 'note' ? node.resourceId : undefined)
@@ -160,7 +159,6 @@ async function exportFolder(node: KnowledgeTreeNode): Promise<void> {
   })
 }
 
-/** Loads the note of the open menu. */
 function useLoadedNote(noteId: string | undefined): Note | null {
   const [note, setNote] = useState<Note | null>(null)
   useEffect(() => {

@@ -10,7 +10,6 @@ export type { NodeCapabilities }
  */
 
 export type NodeKind = 'folder' | 'note' | 'markdown'
-/** Formats that can be imported into the tree. */
 export type TreeImportKind = 'markdown' | 'word' | 'article'
 
 export interface KnowledgeTreeNode {
@@ -45,7 +44,6 @@ export interface KnowledgeTreeNode {
 export type TreeChildren = ReadonlyMap<string | null, readonly KnowledgeTreeNode[]>
 export type TreeIndex = ReadonlyMap<string, KnowledgeTreeNode>
 
-/** A row of the outline: a node, or the name field of a new one. */
 export type TreeRowEntry =
   | { node: KnowledgeTreeNode; level: number; hasChildren: boolean; isExpanded: boolean }
   | { node: null; level: number; newId: string }
@@ -181,7 +179,6 @@ export function countOwnedNotes(nodes: readonly KnowledgeTreeNode[]): number {
 
 const isOwn = (node: KnowledgeTreeNode) => !node.sharedRootId && !node.isDeleted
 
-/** The number of documents below each root folder. */
 export function countRootFolderNotes(nodes: readonly KnowledgeTreeNode[]): Map<string, number> {
   const children = byParent(nodes.filter(isOwn))
   const isNote = new Set(nodes.filter(({ resourceType }) => resourceType === 'note').map(({ id }) => id))

@@ -1,7 +1,6 @@
 import { t } from '@/i18n'
 import { getNodeAncestors, type KnowledgeTreeNode, type TreeIndex } from './model'
 
-/** The title to display. */
 export const nodeTitle = ({ title }: Pick<KnowledgeTreeNode, 'title'>) => title.trim() || t('common.untitledNote')
 
 /** The folders above a node. For roots, the name of their section. */

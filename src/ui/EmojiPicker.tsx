@@ -124,7 +124,6 @@ export function EmojiPicker({ currentIcon, position, inForm = false, onSelect, o
                 onChange={(event) => setQuery(event.target.value)}
                 onKeyDown={(event) => {
                   if (isComposing(event.nativeEvent)) return
-                  // Enter selects the first result.
                   const first = event.key === 'Enter' && query.trim() && searchEmojis(query)[0]
                   if (first) {
                     event.preventDefault()

@@ -1,7 +1,6 @@
 import clsx from 'clsx'
 import type { ComponentProps } from 'react'
 
-/** A keyboard key. */
 export function KeyCap({ className, ...rest }: ComponentProps<'kbd'>) {
   return (
     <kbd

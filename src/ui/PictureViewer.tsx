@@ -24,7 +24,6 @@ export interface Picture {
 
 interface PictureViewerProps {
   pictures: readonly Picture[]
-  /** Index of the first image. */
   index?: number
   /** Without it, the image can't be zoomed or rotated. */
   zoom?: ZoomRules

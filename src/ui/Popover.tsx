@@ -3,7 +3,6 @@ import { useOpening } from './useOverlays'
 
 export type { PopoverProps } from './overlays/Popover'
 
-/** A panel that opens from a button. */
 export function Popover(props: PopoverProps) {
   const { overlays, button, state } = useOpening('dialog', props)
   return overlays ? <overlays.Popover {...props} {...state} /> : button

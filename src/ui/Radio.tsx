@@ -2,12 +2,10 @@ import clsx from 'clsx'
 import type { ReactNode } from 'react'
 
 interface RadioProps {
-  /** The name of the group. */
   name: string
   checked: boolean
   onChoose(): void
   label: ReactNode
-  /** Explains the option. */
   hint?: ReactNode
   className?: string
 }

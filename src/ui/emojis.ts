@@ -3,7 +3,6 @@ import './texts'
 
 export interface EmojiCategory {
   id: 'smileys' | 'nature' | 'food' | 'activities' | 'travel' | 'objects' | 'symbols' | 'flags'
-  /** Icon of the category's tab. */
   icon: string
   labelKey: `emojiPicker.${EmojiCategory['id']}`
   fallbackLabel: string

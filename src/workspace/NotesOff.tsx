@@ -3,7 +3,6 @@ import { useTranslation } from 'react-i18next'
 import { EmptyState } from '@/ui/EmptyState'
 import { useWorkspaceFeatures } from './useWorkspaceFeatures'
 
-/** Replaces the notes in a workspace that has them switched off. */
 export function NotesOff() {
   const { t } = useTranslation()
   return <EmptyState icon={<ToggleLeft />} title={t('workspaceSwitcher.notesOff')} className="flex-1" />

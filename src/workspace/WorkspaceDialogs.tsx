@@ -21,7 +21,6 @@ interface WorkspaceDialogsProps {
   isAdmin: boolean
 }
 
-/** Dialogs and menus of the workspace switcher. */
 export function WorkspaceDialogs({ dialog, onDialog, onClose: close, contextMenu, isAdmin }: WorkspaceDialogsProps) {
   const { t } = useTranslation()
   const { menu, menuRef, closeMenu } = contextMenu

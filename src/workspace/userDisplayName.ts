@@ -1,6 +1,5 @@
 import type { User } from '@/api/records'
 
-/** The public fields of a user. */
 export type Person = Pick<User, 'id' | 'username' | 'displayName' | 'avatarUrl'>
 
 export function userDisplayName({ displayName, username }: Pick<Person, 'displayName' | 'username'>): string {

@@ -17,7 +17,6 @@ import { managesWorkspace } from './roles'
 import { followWorkspaceFeatures } from './useWorkspaceFeatures'
 import { DEFAULT_WORKSPACE_ICON } from './workspaceLabels'
 
-/** Key of the stored list, for offline starts. */
 const lastList = 'workspaces'
 const list = createObservableValue<readonly Workspace[]>([])
 const ask = latest()
@@ -38,14 +37,12 @@ export function useCurrentWorkspace(): string {
   return workspaceId
 }
 
-/** The user's workspaces, in the server's order. */
 export function useWorkspaces(): readonly Workspace[] {
   return useObservableValue(list)
 }
 
 export type ShownSpace = ReturnType<typeof useShownSpace>
 
-/** The current space with its icon and name. */
 export function useShownSpace() {
   const current = useCurrentWorkspace()
   const workspaces = useWorkspaces()

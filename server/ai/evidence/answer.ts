@@ -11,7 +11,6 @@ import { type Evidence, type FittedSource, fitEvidence } from './evidence'
 const evidenceBudget = 6000
 const historyBudget = 2000
 
-/** Answers a question, and reports which sources were used. */
 export function answerQuestion(
   askModel: Provider['askModel'],
   request: FastifyRequest,

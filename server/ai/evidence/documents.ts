@@ -22,7 +22,6 @@ interface Notes {
 }
 
 const maxDocumentSize = 50 * 2 ** 20
-/** Text beyond this length isn't searched. */
 const maxTextLength = 300_000
 const readDelay = 50
 

@@ -17,7 +17,6 @@ export interface EvidenceScope {
   currentNoteId?: string
   selectedText?: string
   notebookId?: string
-  /** Includes subfolders. */
   includeChildren?: boolean
 }
 
@@ -66,7 +65,6 @@ const maxDocuments = 6
 /** Notes up to this length are quoted completely. */
 const maxShortNote = 600
 
-/** Names of the search methods for users. */
 const ways = {
   selection: { en: 'Selected text', zh: '选中文本' },
   currentNote: { en: 'current note', zh: '当前笔记' },
@@ -203,7 +201,6 @@ export function createEvidence(services: Services) {
     return (text) => withTitles(text, titleOf)
   }
 
-  /** Selects the best passages of the notes. */
   function quote(
     ids: readonly string[],
     titled: (text: string) => string,

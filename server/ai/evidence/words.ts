@@ -2,7 +2,6 @@ import { indexText } from '../../notes/searchText'
 import { createLruCache } from '../../scheduling/lruCache'
 import type { Database } from '../../types'
 
-/** A word of a question with its full-text query. */
 export interface Word {
   text: string
   phrase: string

@@ -168,7 +168,6 @@ function times(): { quiet: string; now: string } {
   return { quiet: serverTimestamp(new Date(now - quietFor)), now: serverTimestamp(new Date(now + 5000)) }
 }
 
-/** The current embedding model of a user, or `undefined` if AI is disabled. */
 function currentModel(userId: string): { endpoint: Endpoint; name: string; model: Model | undefined } | undefined {
   const found = configuration.embeddingModel(userId)
   if (!found) return undefined

@@ -1,6 +1,5 @@
 import type { LocalizedText } from '../../refusal'
 
-/** Messages between the server and the index thread. */
 export interface IndexRequests {
   /** Starts to index a space, and rebuilds existing vectors. */
   rebuild: { asks: { userId: string; workspaceId: string | null }; gives: null }

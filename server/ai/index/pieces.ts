@@ -2,10 +2,8 @@ import { createHash } from 'node:crypto'
 import { estimateTokens } from '@/ai/text/tokens'
 import { sliceText } from '@/lib/sliceText'
 
-/** A piece of a note's text that is indexed and quoted separately. */
 export interface Piece {
   text: string
-  /** A hash of its text, independent of its position. */
   hash: string
 }
 

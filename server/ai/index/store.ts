@@ -152,7 +152,6 @@ export function openVectorStore(folder: string) {
     for (const table of tablesOfNotes) db.prepare(`DELETE FROM ${table} WHERE modelId = ?`).run(modelId)
   }
 
-  /** Deletes an unused model with its vectors. */
   function forgetModel(modelId: number): void {
     clear(modelId)
     db.prepare('DELETE FROM models WHERE id = ?').run(modelId)

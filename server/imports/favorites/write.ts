@@ -10,7 +10,6 @@ type MediaPlace = (path: string) => string | undefined
 const maxDepth = 5
 const kinds: Record<string, string> = { 2: '[图片]', 3: '[语音]', 4: '[视频]', 5: '[视频]', 8: '[文件]' }
 
-/** The content of a favorite, followed by its source. */
 export function favoriteToHtml({ parts }: Favorite, place: MediaPlace): string {
   const sources = new Set(parts.flatMap(({ from, sender }) => [from, sender]).filter(Boolean))
   const source = sources.size > 0 ? `<p><em>${escapeHtml([...sources].join(' · '))}</em></p>` : ''

@@ -44,7 +44,6 @@ export interface Plan {
   steps: ReadonlyMap<NodeKey, Step>
   /** Existing files with the same content, by their id in the package. */
   filesHere: ReadonlyMap<string, string>
-  /** Files to import. */
   filesNeeded: PackageFile[]
   /** Limited to `maxConflicts`; `conflictCount` is the total. */
   conflicts: PackageConflictEntry[]
@@ -55,7 +54,6 @@ export interface Plan {
   counts: PackageCounts
 }
 
-/** Conflicts that are reported. */
 const maxConflicts = 1000
 
 interface Origin {

@@ -71,7 +71,6 @@ export interface OpenedPackage {
 const maxErrors = 20
 const maxWarnings = 1000
 const maxMembers = 10_000
-/** Tags per note. */
 const maxTags = 1000
 /** Characters: a picture of 1 MB as Base64. */
 const maxIconLength = 1_400_000

@@ -22,7 +22,6 @@ interface StoredBatch extends Omit<ImportBatch, 'counts' | 'result' | 'undo'> {
   result: string
 }
 
-/** Progress of an undo. */
 interface UndoProgress {
   gone: string[]
   restored: StoredNote[]
@@ -43,7 +42,6 @@ export function createHistory(services: Services, library: Library) {
   const { db, transaction, realtime, turns } = services
   const cached = withStatementCache(library)
   const limits = createInvitationLimits(services)
-  /** Batches that are being undone. */
   const activeUndos = new Set<string>()
   const findBatch = db.prepare('SELECT * FROM import_batches WHERE id = ?')
   const findLater = db.prepare(

@@ -4,7 +4,6 @@ import { noteTags } from '@/content/noteTags'
 import { clamp } from '@/lib/clamp'
 import { childOf, childrenOf, decode, numberIn, propertyOf, recordIn, type SiyuanNode, textIn, typeOf } from './nodes'
 
-/** An imported file of the archive. */
 export interface PlacedFile {
   id: string
   address: string
@@ -13,7 +12,6 @@ export interface PlacedFile {
   size: number
 }
 
-/** Resolves what a document refers to. */
 export interface DocumentContext {
   /** undefined: the archive doesn't contain the file. */
   file(path: string): PlacedFile | undefined
@@ -21,7 +19,6 @@ export interface DocumentContext {
   link(blockId: string): string | undefined
   /** The new id of a block that links refer to. */
   anchor(blockId: string): string | undefined
-  /** The HTML table of a database. */
   database(id: string): string
   /** Reports a node that was converted to a simpler form. */
   simplified(type: string): void
@@ -92,7 +89,6 @@ export function writeDocument(root: SiyuanNode, context: DocumentContext): strin
     return nodes.map((node) => block(node) + memoOf(node)).join('')
   }
 
-  /** The memo of a block, as a paragraph below it. */
   function memoOf(node: SiyuanNode): string {
     const memo = propertyOf(node, 'memo').trim()
     if (!memo) return ''

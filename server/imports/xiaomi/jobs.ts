@@ -24,7 +24,6 @@ interface ActiveJob {
   failed: string[]
 }
 
-/** A job's record in the database. */
 interface StoredJob {
   job: string
   /** Ids of failed and remaining notes. */
@@ -56,7 +55,6 @@ export function createCloudJobs(context: ImportContext) {
   const findJob = db.prepare('SELECT job, rest, target FROM cloud_jobs WHERE userId = ?')
   let isStopped = false
 
-  /** Returns the user's running job, or starts a new one. */
   function start(order: CloudOrder, cookie: string, ids: readonly string[]): { job: MiCloudImportJob; isNew: boolean } {
     const before = jobs.get(order.user.id)
     if (before && !isOver(before.job)) return { job: before.job, isNew: false }

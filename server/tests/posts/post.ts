@@ -1,8 +1,6 @@
 import type { TestServer, Visitor } from '../testServer'
 
-/** A request that is sent repeatedly. */
 export interface Wish {
-  /** The sender, by default Ann. */
   who?: Visitor
   path: string
   body: object | FormData
@@ -28,7 +26,6 @@ export type Posts = Readonly<Record<string, Post | string>>
 export const make = async <T = { id: string }>(who: Visitor, path: string, body: object = {}) =>
   (await who.ask<T>(path, { method: 'POST', body })).body
 
-/** A form with one file. */
 export function formWith(file: File, fields: Record<string, string> = {}): FormData {
   const form = new FormData()
   for (const [name, value] of Object.entries(fields)) form.append(name, value)
@@ -38,7 +35,6 @@ export function formWith(file: File, fields: Record<string, string> = {}): FormD
 
 export const anyFile = () => new File(['Words'], 'words.txt', { type: 'text/plain' })
 
-/** A minimal image. */
 export function picture(): File {
   const bytes = Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64')
   return new File([bytes], 'dot.gif', { type: 'image/gif' })

@@ -2,11 +2,8 @@ import type { TestServer, Visitor } from '../testServer'
 
 /** Two forms opened at the same time with different changes. */
 interface TwoForms {
-  /** The sender, by default Ann. */
   who?: Visitor
-  /** The path including ids. */
   path: string
-  /** The unchanged form. */
   base: object
   mine: object
   theirs: object

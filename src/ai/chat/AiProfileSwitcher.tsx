@@ -12,7 +12,6 @@ import { aiFailureText } from '../failure'
 import { notifyAiProfilesChanged } from '../settings/profileEvents'
 import '../texts'
 
-/** Selects the active AI provider. */
 export function AiProfileSwitcher() {
   const { t } = useTranslation()
   /** `null` until loaded. */

@@ -29,7 +29,6 @@ import '../texts'
 interface ContextBarProps {
   mode: ReliableContextMode
   onModeChange(mode: ReliableContextMode): void
-  /** The title of the open note, or `null`. */
   noteTitle: string | null
   selectedText: string
   onSelectedTextChange(text: string): void
@@ -174,7 +173,6 @@ function Modes({ mode, onModeChange, noteTitle }: ContextBarProps) {
   )
 }
 
-/** Shows whether the index is up to date. */
 function IndexStatusBadge({ status, isShort = false }: { status: AiReliableStatus | null; isShort?: boolean }) {
   const { t } = useTranslation()
   if (!status) return null

@@ -64,7 +64,6 @@ const suggestions = ['aiChat.suggestRecent', 'aiChat.suggestSummary', 'aiChat.su
 const maxInputHeight = 96
 const noFolders: ReadonlySet<string> = new Set()
 
-/** The chat for questions about the notes. */
 export function KnowledgeChatPanel({
   ask = askDirectly,
   onClose,
@@ -190,7 +189,6 @@ const askDirectly: AskKnowledge = (...question) => api.aiAsk(...question)
 function useKnowledgeStats() {
   const [stats, setStats] = useState<KnowledgeStats | null>(null)
   const loadStats = useCallback(() => {
-    // Errors are ignored; the statistics are then hidden.
     api.getKnowledgeStats().then(setStats, () => {})
   }, [])
 

@@ -19,7 +19,6 @@ import '../texts'
 interface KnowledgeToolsSectionProps {
   /** Folders locked with a password. */
   lockedNotebookIds: ReadonlySet<string>
-  /** Called after notes were added. */
   onImported(): void
 }
 
@@ -28,7 +27,6 @@ const importedTypes = `${parsedTypes},.json`
 const maxFormattedNotes = 20
 const previewLength = 1000
 
-/** Tools for importing documents and formatting notes. */
 export function KnowledgeToolsSection({ lockedNotebookIds, onImported }: KnowledgeToolsSectionProps) {
   return (
     <div className="grid gap-2 text-left md:grid-cols-3">
@@ -93,7 +91,6 @@ function DocumentParsing() {
   )
 }
 
-/** The result of a tool. */
 interface Outcome {
   text: string
   hasFailed?: boolean
@@ -220,7 +217,6 @@ interface FileCardProps extends CardProps {
   onFiles(files: readonly File[]): void
 }
 
-/** A card that accepts files from a file picker or by dropping them on it. */
 function FileCard({ button, hint, types, multiple, busy, onFiles, children, className, ...card }: FileCardProps) {
   const { isOver, ...dropZone } = useFileDrop(types, onFiles)
   const pick = async () => {

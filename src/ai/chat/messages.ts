@@ -10,7 +10,6 @@ export interface AiChatMessage {
   content: string
   references?: AiReference[]
   createdAt?: string
-  /** The answer is still being received. */
   isStreaming?: boolean
   /** The answer is incomplete: it was stopped by the user, the model, or by closing the page. */
   stopped?: boolean
@@ -36,7 +35,6 @@ export function toChatMessage({ id, role, content, ...more }: StoredChatMessage)
   }
 }
 
-/** Converts a message to its stored form. */
 export function toStoredMessage(
   { id, role, content, references, stopped, isStreaming }: AiChatMessage,
   conversationId: string | undefined,
@@ -67,7 +65,6 @@ export function mergeMessages(
   )
 }
 
-/** The previous messages for the model. */
 export function toHistory(messages: readonly AiChatMessage[]): AiTurn[] {
   return messages
     .filter(({ isStreaming, content }) => !isStreaming && content.trim() !== '')

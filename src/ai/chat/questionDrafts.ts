@@ -51,7 +51,6 @@ export function createQuestionDrafts() {
       show()
     },
 
-    /** Called when a conversation was deleted. */
     leave: (id: string) => shelf.drop(id),
 
     /** Returns the message id. Sending the same text again uses the same id, so that it is stored once. */

@@ -12,7 +12,6 @@ interface Question {
   ask: AskKnowledge
   question: string
   before: AiChatMessage[]
-  /** The empty answer message. */
   answer: AiChatMessage
   scope: KnowledgeScope | null
   signal: AbortSignal

@@ -39,7 +39,6 @@ export async function sendUnsentAnswers(conversationId: string | undefined): Pro
   }
 }
 
-/** Removes answers that were deleted or replaced. */
 export function dropUnsentAnswers(ids: readonly string[]): void {
   const gone = new Set(ids)
   for (const record of shelf.list()) if (gone.has(record.id)) shelf.drop(record.id, record)

@@ -169,7 +169,6 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
       await receive(id, question, before, answer, controller)
     },
 
-    /** Answers the last question if its answer is missing. */
     answer: async (questionId: string) => {
       if (running.current || isPreparing.current) return
       isPreparing.current = true
@@ -214,7 +213,6 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
         put,
       })
       end()
-      // The old answer is kept when the page is closed.
       const isSilent = !removeReasoningBlocks(message.content)
       if (failure || isSilent || isClosed.current) {
         update(id, () => old)

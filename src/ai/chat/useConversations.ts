@@ -9,7 +9,6 @@ import { sendUnsentAnswers } from './unsentAnswers'
 
 export type Conversations = ReturnType<typeof useConversations>
 
-/** The conversations and the messages of the open one. */
 export function useConversations() {
   /** `null` until loaded. */
   const [conversations, setConversations] = useState<readonly AiConversation[] | null>(null)

@@ -14,7 +14,6 @@ import { AI_PROVIDER_PRESETS } from './providerPresets'
 import { type ProfileEditor, useProfileEditor } from './useProfileEditor'
 import '../texts'
 
-/** Edits the user's AI providers, of which one is active. */
 export function AiProfileEditor() {
   const { t } = useTranslation()
   const editor = useProfileEditor()

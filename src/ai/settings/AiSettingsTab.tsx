@@ -15,7 +15,6 @@ import { EmbeddingSettingsSection } from './EmbeddingSettingsSection'
 import { Figure } from './Parts'
 import '../texts'
 
-/** Settings of the AI assistant and its models. */
 export function AiSettingsTab() {
   const { t } = useTranslation()
   const { status } = useAiStatus()

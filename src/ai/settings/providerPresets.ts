@@ -9,7 +9,6 @@ interface AiProviderPreset {
   description: TextKey
   url: string
   defaultModel: string
-  /** The provider requires a key. */
   needsKey: boolean
   tone: BadgeProps['tone']
 }

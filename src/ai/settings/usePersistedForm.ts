@@ -2,7 +2,6 @@ import { getOfflineScope, usePersistedDraft } from '@/offline'
 
 interface Filled<Form, Base> {
   form: Form
-  /** The original values of the form. */
   opened: Base
 }
 

@@ -2,7 +2,6 @@ import { sliceText } from '@/lib/sliceText'
 import type { AssistAction } from './prompts'
 import { estimateTokens, truncateToTokenBudget } from './tokens'
 
-/** The texts available to the writing assistant. */
 export interface AssistSource {
   /** Empty without a selection. */
   selectedText: string

@@ -18,7 +18,6 @@ const spokenAttributes: Record<string, readonly string[]> = {
   mathBlock: ['latex'],
 }
 
-/** Placeholders for content that isn't sent to the model. */
 export const placeholderPattern = /⟦\d+⟧/g
 const wordPattern = /⟦\d+⟧|\s+|[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{M}\p{N}_]+|./gsu
 

@@ -12,7 +12,6 @@ import type { AssistSource } from './assistContext'
 import { mergeAnswer, placeholderPattern, stripNonMarkdown } from './mergeAnswer'
 import '../texts'
 
-/** The content of an open note for the writing assistant. */
 interface ReadNote extends AssistSource {
   /** `false` if the selection contains a part of a table, which can't be replaced by text. */
   isReplaceable: boolean
@@ -67,7 +66,6 @@ function nameOf({ type, text }: RichTextNode = { type: '' }): string {
   return text ?? (hasText(key) ? t(key) : '[…]')
 }
 
-/** A part of a note that is sent to a model. */
 interface Passage {
   /** The Markdown for the model, with placeholders such as ⟦1⟧ for unsupported content. */
   text: string
@@ -76,7 +74,6 @@ interface Passage {
   /** `false` if it contains a part of a table. */
   isWhole: boolean
   original: RichTextDocument
-  /** The content of the placeholders. */
   kept: ReadonlyMap<string, RichTextNode>
 }
 

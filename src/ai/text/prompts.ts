@@ -57,9 +57,7 @@ interface AssistPromptPlan {
   promptText: string
   /** How the text was reduced: not at all, shortened, split into chunks, or to the paragraphs matching the question. */
   strategy: 'direct' | 'trimmed' | 'chunked' | 'rag'
-  /** The text exceeded the budget. */
   truncated: boolean
-  /** A message for the user. */
   notice?: string
   /** Only for "chunked". */
   chunks?: TextChunk[]

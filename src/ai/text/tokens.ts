@@ -1,6 +1,5 @@
 import { sliceText } from '@/lib/sliceText'
 
-/** Default size of the chunks of long notes. */
 export const DEFAULT_CHUNK_TOKENS = 1800
 
 /** Estimates the number of tokens for Chinese and Latin text. Models count differently. */
@@ -11,7 +10,6 @@ export function estimateTokens(text: string): number {
   return Math.ceil((chinese * 11 + words * 13) / 10 + (text.length - chinese) / 6)
 }
 
-/** Shortens a text to the budget. */
 export function truncateToTokenBudget(text: string, budget: number): string {
   const estimate = estimateTokens(text)
   if (estimate <= budget) return text.trim()
@@ -33,7 +31,6 @@ export function normalizeWhitespace(text = ''): string {
     .trim()
 }
 
-/** Splits a text at empty lines. */
 export function splitParagraphs(text: string): string[] {
   return text
     .split(/\n\s*\n/)

@@ -6,7 +6,6 @@ import { tokenKey } from '../session'
 
 export type WorkspaceRole = 'owner' | 'admin' | 'editor' | 'commenter' | 'viewer'
 
-/** A team workspace, never the personal space. */
 export interface Workspace {
   id: string
   name: string
@@ -49,7 +48,6 @@ export interface WorkspaceInvite {
   expiresAt?: string | null
 }
 
-/** Features that can be disabled in a workspace. */
 export type WorkspaceFeatures = Record<'notes' | 'diaries' | 'tasks' | 'mindmaps' | 'files' | 'favorites', boolean>
 
 export interface ManagedUser extends User {
@@ -117,7 +115,6 @@ export interface TokenNotebookResource {
   includeDescendants: boolean
 }
 
-/** A folder that a token can be limited to. */
 export interface TokenNotebookOption {
   id: string
   name: string
@@ -125,7 +122,6 @@ export interface TokenNotebookOption {
   canWrite: boolean
 }
 
-/** An API token for other programs. */
 export interface PersonalAccessToken {
   id: string
   name: string

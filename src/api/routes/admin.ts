@@ -45,7 +45,6 @@ export interface OrphanCleanup {
 export type BackupType = 'db-only' | 'full'
 
 export interface BackupEntry {
-  /** Identifies the backup in all routes. */
   filename: string
   size: number
   type: BackupType
@@ -133,7 +132,6 @@ export interface SmtpSettings extends ConnectionFingerprint {
 /** Without a password, the stored one stays. */
 export type SmtpSettingsChange = Omit<SmtpSettings, 'hasPassword' | 'updatedAt' | 'connection'> & { password?: string }
 
-/** Without a password, the stored one stays. */
 export interface WebDavSettings {
   enabled: boolean
   endpoint: string
@@ -209,7 +207,6 @@ export interface AttachmentHealthReport {
     noteTitle: string
     filename: string
     size: number
-    /** Number of notes. */
     referencedBy: number
   }[]
   danglingReferences: { attachmentId: string; noteId: string; noteTitle: string }[]
@@ -221,7 +218,6 @@ export interface AttachmentHealthReport {
 export const adminRoutes = {
   dataFile: {
     getInfo: () => getJson<DataFileInfo>('/data-file/info'),
-    /** Downloads the whole database. */
     downloadExport: (sudoToken: string) => downloadWithSudo('/data-file/export', databaseName(), sudoToken),
     /** Replaces the whole database. The response names the backup that was made before. */
     uploadImport: async (file: File, sudoToken: string) =>

@@ -55,7 +55,6 @@ export interface StoredChatMessage {
   stopped?: boolean
 }
 
-/** The state of the conversation that the sender has seen. */
 interface ChatBase {
   /** Ids of the messages to replace, from `replaceFrom` on. Messages that were added since stay. */
   messages?: readonly string[]
@@ -72,7 +71,6 @@ export interface AiConversation {
   lastRole: string | null
 }
 
-/** A saved prompt. */
 export interface AiPrompt {
   id: string
   name: string

@@ -20,7 +20,6 @@ export interface MomentMedia {
   mimeType?: string
 }
 
-/** A moment: a short dated post. */
 export interface DiaryPost extends WithAccessUrls {
   id: string
   /** Markdown. */

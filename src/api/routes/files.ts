@@ -39,7 +39,6 @@ export interface LibraryFile extends Attachment {
   }
 }
 
-/** A note that uses a file. */
 interface AttachmentReference {
   id: string
   title: string
@@ -50,7 +49,6 @@ interface AttachmentReference {
   updatedAt: string
 }
 
-/** A task or moment that uses a file. */
 interface PlannerUse {
   id: string
   kind: 'task' | 'moment'

@@ -24,7 +24,6 @@ export interface Habit {
   color?: string
   /** null unless archived. */
   archivedAt: string | null
-  /** The check-in of the requested day. */
   todayStatus?: CheckinStatus | null
   todayNote?: string | null
   todayCheckinDate?: string | null
@@ -76,7 +75,6 @@ export interface DayRange {
   to?: string
 }
 
-/** A calendar of the user's tasks that other programs can subscribe to. */
 export interface CalendarFeed {
   id: string
   /** The secret last part of the subscription URL. */
@@ -92,7 +90,6 @@ export type CalendarFeedChange = Partial<
   Pick<CalendarFeed, 'enabled' | 'includeCompleted' | 'includeDescription' | 'defaultAlarmMinutes'>
 >
 
-/** An object storage to which the calendar is exported. */
 export interface CalendarExportTarget {
   id: string
   userId: string

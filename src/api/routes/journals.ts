@@ -1,7 +1,6 @@
 import { announce } from '@/lib/events'
 import { getJson, route, sendJson, withQuery } from '../routeHelpers'
 
-/** The journal note of a day. */
 export interface JournalAnswer {
   id: string
   title: string

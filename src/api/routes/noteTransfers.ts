@@ -29,7 +29,6 @@ export interface NoteTransferResult {
   copiedNoteCount: number
   copiedAttachmentCount: number
   movedSourceNoteCount: number
-  /** The created notes. */
   notes: { id: string }[]
 }
 

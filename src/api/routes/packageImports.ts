@@ -66,7 +66,6 @@ export type PackageCounts = Partial<
   >
 >
 
-/** The plan of an import, or its result. */
 export interface PackageImportPreview {
   success: boolean
   error?: string

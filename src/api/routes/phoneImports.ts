@@ -8,7 +8,6 @@ import { route, withQuery, workspaceQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import '../texts'
 
-/** A background import of notes from the phone's cloud. */
 export interface MiCloudImportJob {
   id: string
   /** The first three are active. */

@@ -67,7 +67,6 @@ interface PublicationSettings extends PublicationTerms<boolean> {
 
 export type OverridePermission = 'none' | 'read' | 'comment' | 'write' | 'manage'
 
-/** Rights of a single user in a notebook, which override all others. */
 export interface NotebookPermissionOverride {
   userId: string
   displayName: string | null
@@ -90,7 +89,6 @@ export interface NotebookPermissionOverrides {
   inheritsFromParent: boolean
 }
 
-/** A comment on a public note. */
 export interface PublicationComment {
   id: string
   nickname: string
@@ -122,7 +120,6 @@ export interface PublicNotebookSummary extends PublicHead {
   noteCount: number
 }
 
-/** Visible before the secret is entered. */
 export interface PublicNotebookInfo extends PublicHead {
   accessMode: PublicationMode
   needSecret: boolean
@@ -231,7 +228,6 @@ export const publicationApi = {
       base: { permission, allowDownload, allowReshare },
     }),
 
-  // The public pages
   getPublicIndex: () => asGuest<PublicNotebookSummary[]>('/shared/notebook-public/index'),
   getPublicInfo: (token: string) => asGuest<PublicNotebookInfo>(publicPath(token)),
   verifyPublicSecret: (token: string, secret: string) =>

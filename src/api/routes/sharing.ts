@@ -52,7 +52,6 @@ export type NotebookShareLinkChange = NotebookShareLinkForm | { rotateToken: tru
 /** `notebookId` is absent from older servers. */
 export type JoinedNotebook = SuccessResponse & { notebookId?: string }
 
-/** What an invitation offers. */
 export interface NotebookShareInfo {
   name: string
   icon: string
@@ -64,7 +63,6 @@ export interface NotebookShareInfo {
 export type SharePermission = 'view' | 'comment' | 'edit' | 'edit_auth'
 export type ShareStatus = 'active' | 'disabled' | 'expired' | 'exhausted'
 
-/** A share link of a note. */
 export interface NoteShare {
   id: string
   noteId: string
@@ -147,7 +145,6 @@ export interface NoteVersion {
 
 export interface NoteVersionPage {
   versions: NoteVersion[]
-  /** Number of all versions. */
   total: number
   /** Whether the user may delete the history, which requires more than write access. */
   mayClear?: boolean

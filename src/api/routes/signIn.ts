@@ -57,7 +57,6 @@ function post(address: string, body: object): Promise<SignInAnswer> {
 
 type SessionCall = Required<Pick<ServerCall, 'token' | 'timeout'>> & Pick<ServerCall, 'cache' | 'signal'>
 
-/** Returns the user of a token. */
 export const askWhoIsSignedIn = (apiBase: string, call: SessionCall) => ask(`${apiBase}/me`, call)
 
 function ask(address: string, call: ServerCall): Promise<SignInAnswer> {

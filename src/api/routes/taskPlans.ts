@@ -8,7 +8,6 @@ import type { Task } from './tasks'
  * (`src/tasks/offline/planning.ts`), so requests are plain records here that can be sent later.
  */
 
-/** The tasks that a user plans for a day, per workspace. */
 export interface DayPlan {
   date: string
   /** 'personal' or a workspace id. */
@@ -36,7 +35,6 @@ export interface TimeBlock {
   endAt: string
 }
 
-/** A time block with fields of its task. */
 export interface PlannedBlock extends TimeBlock {
   taskTitle: string
   isCompleted: Task['isCompleted']

@@ -71,7 +71,6 @@ export interface Task {
 
 export type TaskChange = Partial<Omit<Task, 'id' | 'userId' | 'createdAt' | 'updatedAt'>> & TaskMergeMetadata
 
-/** Data by which the server merges title and description. */
 export interface TaskMergeMetadata {
   /**
    * Id of the edited field, so that text from an unconfirmed request isn't merged twice

@@ -53,7 +53,6 @@ interface ExportedNotes {
   lockedCount?: number
 }
 
-/** A note, converted to Markdown. */
 export interface ExportNoteRecord {
   id: string
   title: string
@@ -136,7 +135,6 @@ export interface UrlImportAnswer {
   images: { downloaded?: number; failed: number }
 }
 
-/** A file of a synchronized folder. */
 interface FolderSyncSource {
   filename: string
   relativePath: string

@@ -4,7 +4,6 @@ import { useOpenNote } from '@/notes/commands/openNote'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { useAppActions } from '@/shell/store'
 
-/** The AI chat. Opens the notes that it refers to. */
 export function AiChatPage() {
   const app = useAppActions()
   const openNote = useOpenNote()

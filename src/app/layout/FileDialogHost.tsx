@@ -25,7 +25,6 @@ const WordImportProgressDialog = lazyComponent(
   nothing,
 )
 
-/** Renders the file dialogs that editors request. */
 export function FileDialogHost() {
   const openNote = useOpenNote()
   const [request, setRequest] = useState<FileRequest | null>(null)

@@ -10,7 +10,6 @@ import { columns } from './screens'
 
 const maxDistance = 8
 
-/** The drawer with rail and sidebar on phones. */
 export function PhoneDrawer() {
   const isOpen = useAppValue(({ mobileSidebarOpen }) => mobileSidebarOpen)
   const [isDrawn, setDrawn] = useState(isOpen)

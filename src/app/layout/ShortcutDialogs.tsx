@@ -7,7 +7,6 @@ import { lazyDialog } from '@/ui/lazyComponent'
 export const CommandPalette = lazyDialog(async () => (await import('../palette/CommandPalette')).CommandPalette)
 const ShortcutHelpDialog = lazyDialog(async () => (await import('../ShortcutHelpDialog')).ShortcutHelpDialog)
 
-/** The command palette and the shortcut help. Only one is open at a time. */
 export function ShortcutDialogs() {
   const [open, setOpen] = useState<'palette' | 'help' | null>(null)
   useShortcutKeys('command-palette', () => announce('sorna:open-command-palette'))

@@ -122,7 +122,6 @@ function useLostNotebook(actions: AppActions, getState: () => AppState): void {
     [],
   )
 
-  // Closes the notes of locked folders.
   useEffect(() => {
     const { activeNote, editorSplit, openNoteTabs } = getState()
     if (locked.has(editorSplit?.note?.notebookId ?? '')) actions.closeEditorSplit()
@@ -170,7 +169,6 @@ function startOver(actions: AppActions, getState: () => AppState): void {
   syncNow().catch((error) => console.error('[App] sync of another space failed:', error))
 }
 
-/** Closes a deleted note. All other notes are handled by the note list. */
 function closeDeletedNote(
   actions: AppActions,
   getState: () => AppState,

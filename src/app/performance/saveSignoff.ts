@@ -47,7 +47,6 @@ interface SaveSignoffSnapshot {
 
 interface SaveSignoffRecorder {
   reset(): void
-  /** Sets the label for the next attachment requests. */
   markMediaPhase(label: string): void
   recordPerformanceRun(run: EditorPerformanceRun): void
   snapshot(): SaveSignoffSnapshot

@@ -6,7 +6,6 @@ export interface EditorWindowMetrics {
   mountedSections: number
 }
 
-/** Numbers of active objects, to find leaks. */
 export interface EditorLifecycleSnapshot {
   workers: number
   nodeViews: number

@@ -48,7 +48,6 @@ function captureSelectionPaths(root: Element | null): SelectionPaths | null {
   return { anchorPath, anchorOffset: selection.anchorOffset, focusPath, focusOffset: selection.focusOffset }
 }
 
-/** The path of child indexes, such as "2.0.1". */
 function childIndexPath(root: Element, node: Node | null): string | null {
   if (!node || !root.contains(node)) return null
   if (node === root) return 'root'

@@ -10,7 +10,6 @@ import { Menu, MenuItem } from '@/ui/Menu'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { RailButton } from './RailButton'
 
-/** An action across spaces. */
 export interface SpaceAction {
   icon: LucideIcon
   title: TextKey

@@ -25,7 +25,6 @@ export interface BlockPatchPlan {
   affectedBlockIds: string[]
 }
 
-/** The range in which two documents differ, as two documents. */
 export interface DocumentChange {
   old: RichTextDocument
   next: RichTextDocument

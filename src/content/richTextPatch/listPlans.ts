@@ -174,7 +174,6 @@ function listsByItem(node: RichTextNode, lists = new Map<unknown, RichTextNode>(
   return lists
 }
 
-/** Only the paragraph of an item may differ. */
 function editItem(batch: Batch, old: Item, next: Item | undefined): boolean {
   if (!next) return true
   if (old.node.type !== next.node.type || old.list.type !== next.list.type) return false

@@ -69,7 +69,6 @@ function vimeo(url: URL): PlatformEmbed | null {
   return id ? { embedUrl: `https://player.vimeo.com/video/${id}`, platform: 'vimeo' } : null
 }
 
-/** Whether the host is this domain or a subdomain. */
 function belongsTo(url: URL, domain: string): boolean {
   const host = url.hostname.toLowerCase()
   return host === domain || host.endsWith(`.${domain}`)

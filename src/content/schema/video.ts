@@ -31,7 +31,6 @@ const frameStyle = 'width:100%;aspect-ratio:16/9;border:0;display:block;'
 const linkStyle = 'display:block;padding:12px;color:#fff;'
 export const videoFrameAllow = 'autoplay; fullscreen; encrypted-media; picture-in-picture'
 export const videoFrameSandbox = 'allow-scripts allow-same-origin allow-presentation allow-popups'
-/** Label of the link below each video in Markdown. */
 export const videoLinkLabel = '🎬 视频链接'
 const bareAttributes = new Set(['controls', 'playsinline', 'allowfullscreen'])
 

@@ -38,7 +38,6 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
   const [isLoaded, setLoaded] = useState(false)
   const [isLoading, setLoading] = useState(false)
   const [form, setForm] = useState(usual)
-  /** The stored settings, as merge base of the form. */
   const [base, setBase] = useState(usual)
   const [password, setPassword] = useState('')
   const { running, message, setMessage, run } = useServerWork<'save'>()

@@ -23,7 +23,6 @@ export function FullDataTransferPanel() {
   const [job, setJob] = useState<'export' | 'import' | null>(null)
   const [file, setFile] = useState<File | null>(null)
   const [notice, setNotice] = useState<Message | null>(null)
-  /** The section that shows the message. */
   const [noticeOf, setNoticeOf] = useState<'export' | 'import'>('export')
   const write = useSudoWrites({
     title: t('fullData.sudoTitle'),

@@ -25,7 +25,6 @@ interface FileImportPanelProps {
 
 const accepted = '.md,.txt,.markdown,.html,.htm,.pdf,.zip,.png,.jpg,.jpeg,.gif,.webp,.svg,.bmp'
 
-/** Imports picked or dropped files. */
 export function FileImportPanel({ method, target }: FileImportPanelProps) {
   const { t } = useTranslation()
   const [format, setFormat] = useState(() => loadImportFormatPref(method))

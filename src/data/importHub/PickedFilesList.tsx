@@ -28,7 +28,6 @@ const sources = {
   txt: 'importSourceTxt',
 } as const
 
-/** The picked files, with a checkbox for each. */
 export function PickedFilesList({ files, isImporting, onChange, onClear }: PickedFilesListProps) {
   const { t } = useTranslation()
   const selected = files.filter(({ selected }) => selected).length

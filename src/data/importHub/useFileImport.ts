@@ -66,7 +66,6 @@ export function useFileImport({ picked, target, isHere, format, duplicateStrateg
     })
     setLost(result.lost)
     if (result.success) return result.count
-    // A retry skips stored files.
     const stored = new Set(result.stored)
     picked.setFiles((before) => before.map((file) => (stored.has(file) ? { ...file, selected: false } : file)))
     if (stored.size > 0 && isHere) await reload()

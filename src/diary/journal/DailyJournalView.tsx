@@ -66,7 +66,6 @@ interface DailyJournalViewProps {
 const shownChildren = 8
 const shownBacklinks = 8
 
-/** One day: its journal with subpages, and its moments. */
 export function DailyJournalView({
   selectedDate,
   asked,

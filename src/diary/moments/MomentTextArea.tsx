@@ -43,7 +43,6 @@ const formats: readonly [DiaryFormat, LucideIcon, TextKey][] = [
 
 const maxHeight = 200
 
-/** A text area for Markdown with formatting buttons and a preview. */
 export function MomentTextArea({
   value,
   placeholder,

@@ -1,12 +1,10 @@
 export type DiaryFormat = 'bold' | 'bulletList' | 'orderedList' | 'taskList' | 'quote' | 'inlineCode'
 
 interface FormattedText {
-  /** Start of the replaced range. */
   from: number
   to: number
   /** The new text of the range. */
   insert: string
-  /** The selection afterwards, as positions in the new text. */
   selectionStart: number
   selectionEnd: number
 }

@@ -34,7 +34,6 @@ export const diaryMediaUrl = (id: string) => resolveAttachmentUrl(`/api/attachme
 /** A smaller version of the image for lists. */
 export const diaryThumbnailUrl = (id: string) => resolveAttachmentUrl(`/api/attachments/${id}?size=480`)
 
-/** The media of a moment. Older moments only have a list of images. */
 export function momentMediaList({ media, images }: Pick<DiaryPost, 'media' | 'images'>): MomentMedia[] {
   return media?.length > 0 ? media : (images ?? []).map((id) => ({ id, type: 'image' }))
 }

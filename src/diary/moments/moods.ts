@@ -1,7 +1,6 @@
 import type { TextKey } from '@/i18n'
 import '../texts'
 
-/** In the order of the picker. */
 export const MOMENT_MOODS = [
   { value: 'happy', emoji: '😊', labelKey: 'diary.moodHappy' },
   { value: 'excited', emoji: '🥳', labelKey: 'diary.moodExcited' },

@@ -11,7 +11,6 @@ import '../texts'
 
 const composers = new Map<string, NewMoment>()
 
-/** The draft of a new moment in a space. */
 export class NewMoment extends UnsentMoment {
   constructor(workspaceId: string) {
     super(workspaceId, openUserMomentStore('moments'), randomUuid())

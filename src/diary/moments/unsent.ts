@@ -88,7 +88,6 @@ export class UnsentMoment {
     for (const item of items) void this.upload(item, place === 'composer')
   }
 
-  /** Repeats a failed upload. */
   readonly tryAgain = (item: ComposerMediaItem): void => {
     this.changeItem(item.localKey, { status: 'uploading', errorMessage: undefined })
     void this.upload(item, true)

@@ -23,7 +23,6 @@ export interface UnsentMomentRecord {
 export type MomentForm = Pick<UnsentMomentRecord, 'text' | 'mood' | 'time' | 'media'>
 
 export interface UnsentMedia extends Pick<MomentMedia, 'type' | 'mimeType'> {
-  /** The key of the stored file. */
   localKey: string
   /** `null` until the file is uploaded. */
   id: string | null
@@ -34,7 +33,6 @@ export interface UnsentMedia extends Pick<MomentMedia, 'type' | 'mimeType'> {
 const maxDraftAge = 30 * 86_400_000
 /** New moments by client key, with which the server recognizes repeated requests. */
 export const newMoments = openUnsentStore<UnsentMomentRecord>('moments')
-/** Changes of existing moments by their ids. */
 export const changedMoments = openUnsentStore<UnsentMomentRecord>('moment-changes')
 
 /** Opens a store for the current user. It stays theirs even if somebody else signs in later. */

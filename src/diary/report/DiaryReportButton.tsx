@@ -7,7 +7,6 @@ import './texts'
 
 const Panel = lazyDialog(async () => (await import('./DiaryAiReportPanel')).DiaryAiReportPanel)
 
-/** The report button in the header of the moments. */
 export function DiaryReportButton() {
   const { t } = useTranslation()
   const [state, setState] = useState<'unused' | 'open' | 'closed'>('unused')

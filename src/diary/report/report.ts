@@ -72,7 +72,6 @@ export function formatPostForReport({ createdAt, mood, contentText }: DiaryPost)
   return `### ${time}${felt}\n${contentText || t('diary.report.mediaOnly')}`
 }
 
-/** The prompt for the report, in the language of the report. */
 export function buildDiaryReportPrompt(kind: ReportKind, range: ReportRange, count: number, wish: string): string {
   const lines = [
     t('diary.report.task', { ...range, count, kind: t(`diary.report.${kind}`) }),

@@ -1,7 +1,6 @@
 import { followDownloadLink } from '@/api/downloadLink'
 import { ensureImageExtension, saveBlob } from '@/files/download'
 
-/** Downloads an image with a `data:` or `blob:` address. */
 export async function downloadEmbeddedImage(src: string, name: string): Promise<void> {
   if (src.startsWith('blob:')) {
     followDownloadLink(src, ensureImageExtension(name, 'image/png'))

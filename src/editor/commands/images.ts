@@ -14,7 +14,6 @@ import '../texts'
 
 type ImageAttributes = { src: string } & Partial<Record<'title' | 'alt' | 'width' | 'rotation' | 'flipX', unknown>>
 
-/** The attributes of the selected image; null if no image is selected. */
 export function selectedImage({ editor }: EditorSession): ImageAttributes | null {
   const selection = editor?.state.selection
   if (!(selection instanceof NodeSelection) || selection.node.type.name !== 'image') return null
@@ -45,7 +44,6 @@ export function handleImageClick(session: EditorSession, event: MouseEvent): boo
   return true
 }
 
-/** Lets the user choose a file, and replaces the selected image with it. */
 export async function replaceSelectedImage(session: EditorSession): Promise<void> {
   const src = selectedImage(session)?.src
   const anchor = src ? holdPicture(session) : null

@@ -44,7 +44,6 @@ function insertDiagram({ editor }: EditorSession, lines: readonly string[]): voi
   leaveSelectedNode(editor.view)
 }
 
-/** Inserts a sample flowchart with a decision. */
 export function insertMermaidDecision(session: EditorSession): void {
   insertDiagram(session, [
     'graph TD',

@@ -5,7 +5,6 @@ import { parseNoteLink } from '@/content/noteLink'
 import { afterComposition } from '@/lib/afterComposition'
 import { findAutoTitleLinks, showTitles } from './findAutoTitleLinks'
 
-/** Provides the titles of notes. */
 export interface TitleSource {
   /** The title cached on this device. */
   find(noteId: string): string | undefined

@@ -13,7 +13,6 @@ export const taskListMarkdownRule = Extension.create({
         key: new PluginKey('taskListAutoConvert'),
         appendTransaction(transactions, _before, state) {
           const isTyped = transactions.some(({ docChanged }) => docChanged)
-          // Undoing a conversion must not trigger it again.
           return isTyped && !transactions.some(isHistoryTransaction) ? convertTaskBox(state) : null
         },
       }),

@@ -154,7 +154,6 @@ export function handleDrop(session: EditorSession, view: EditorView, event: Drag
 
 export const insertVideoFromFile = (session: EditorSession) => insertChosenFile(session, 'video')
 
-/** Inserts a link to a file from the library. */
 export function insertLibraryFile(session: EditorSession): Promise<void> {
   return withInsertAnchor(session, async (anchor) => {
     const file = await chooseLibraryFile()

@@ -2,7 +2,6 @@ import { resolveAttachmentUrl } from '@/api'
 import { escapeHtmlAttribute } from '@/content/escapeHtml'
 import { dataUrlToBlob } from '../commands/downloads'
 
-/** Opens an image in a new tab. */
 export function openImage(src: string): void {
   if (!src) return
   const address = src.startsWith('data:') ? embeddedImageAddress(src) : resolveAttachmentUrl(src)

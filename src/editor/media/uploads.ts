@@ -28,7 +28,6 @@ export async function uploadEditorImage(file: File, filename: string, noteId: st
   return result.url
 }
 
-/** An error whose message is shown to the user. */
 class PictureUploadError extends Error {}
 
 type MediaUploadLifecycleEvent = SornaEvents['sorna:media-upload-lifecycle']
@@ -69,7 +68,6 @@ interface VideoUploadResult {
   source: string
 }
 
-/** Rejects with the upload's error. */
 export async function uploadEditorVideo({
   noteId,
   file,
@@ -97,7 +95,6 @@ export async function uploadEditorVideo({
 /** The server or a proxy refused the request because of its size (HTTP 413). */
 export const isRequestTooLarge = (error: unknown) => error instanceof UploadRequestError && error.status === 413
 
-/** The message for the user about a failed upload. */
 export function uploadFailureText(error: unknown, otherwise: TextIn<'tiptap'> = 'attachmentUploadFailed'): string {
   if (error instanceof PictureUploadError) return error.message
   const isTooLarge = /最大|max\s*\d+\s*MB/i.test(messageOf(error, ''))
@@ -122,7 +119,6 @@ export function withPictureType(file: File): File {
 
 export const notifyPictureNotShown = ({ name }: File) => toast.info(t('tiptap.pictureAsFile', { name }))
 
-/** File size for the text of an attachment link; empty if unknown. */
 export function formatAttachmentLinkSize(bytes: unknown): string {
   if (typeof bytes !== 'number' || !Number.isFinite(bytes) || bytes < 0) return ''
   if (bytes < 1024) return `${bytes} B`

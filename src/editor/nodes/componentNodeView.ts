@@ -11,7 +11,6 @@ export interface NodeViewProps {
   editor: Editor
   /** The node itself is selected, not a text range that includes it. */
   selected: boolean
-  /** The node's decorations. */
   decorations: readonly Decoration[]
   /** Returns undefined after the node was removed from the document. */
   getPos(): number | undefined

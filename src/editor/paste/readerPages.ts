@@ -16,7 +16,6 @@ const displayFormula = /^\s*\$\$([^$]+)\$\$\s*$/
 /** Modifies `body`. */
 export function readReaderPage(body: HTMLElement): void {
   for (const head of body.querySelectorAll(codeHeads)) head.remove()
-  // Removes the syntax colours of code.
   for (const part of body.querySelectorAll('pre [style]')) part.removeAttribute('style')
   for (const code of body.querySelectorAll('pre')) {
     const isAll = (box: Element | null) => box && box !== body && box.textContent?.trim() === code.textContent?.trim()

@@ -35,7 +35,6 @@ export type EditOperation =
   | ShapeOperation
   | { kind: 'text'; point: Point; text: string; color: string; fontSize: number }
 
-/** An operation drawn by dragging the pointer. */
 export type DraftOperation = Extract<EditOperation, { lineWidth: number }>
 
 interface EditHistory {

@@ -69,7 +69,6 @@ export function useDrawing({ stage, overlay, picture, tool, pens, isBusy, onDraw
     redraw()
   }, [redraw])
 
-  /** Cancels the current drawing or text without changing the image. */
   const cancelDraft = useCallback(() => {
     cancelDrawing()
     setTextAt(null)

@@ -50,7 +50,6 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
   /** Start of the search: the caret, later the last match. */
   const start = useRef(0)
 
-  /** Places the caret at the active match. */
   const putCaret = () => {
     const { matches, activeIndex } = readSearch(editor.state)
     const match = hasMoved.current && matches[activeIndex]

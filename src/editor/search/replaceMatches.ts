@@ -17,7 +17,6 @@ export function dispatchSearch(editor: Editor, meta: SearchMeta): boolean {
   }
 }
 
-/** Replaces the active match and activates the next one. */
 export function replaceMatch(editor: Editor, replacement: string): void {
   if (!isEditorWritable(editor)) return
   const { matches, activeIndex } = readSearch(editor.state)
@@ -35,7 +34,6 @@ export function activateFrom(editor: Editor, position: number): void {
   if (matches.length > 0 && next !== activeIndex) dispatchSearch(editor, { activeIndex: Math.max(0, next) })
 }
 
-/** Replaces all matches in one undo step. Returns their number. */
 export function replaceAllMatches(editor: Editor, replacement: string): number {
   const { matches } = readSearch(editor.state)
   if (!isEditorWritable(editor) || matches.length === 0) return 0

@@ -2,7 +2,6 @@ import { Fragment, type Node } from '@tiptap/pm/model'
 import { type Mappable, Step, StepMap, StepResult } from '@tiptap/pm/transform'
 import { findLaterInsertions } from '../laterInsertions'
 
-/** A range within one text node, with its replacement. */
 interface TextReplacement {
   from: number
   to: number

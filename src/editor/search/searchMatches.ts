@@ -8,7 +8,6 @@ export interface SearchMatch {
 }
 
 export interface SearchOptions {
-  /** Empty: no search. */
   query: string
   caseSensitive: boolean
   wholeWord: boolean

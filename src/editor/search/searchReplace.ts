@@ -22,7 +22,6 @@ interface SearchReplaceState extends SearchOptions {
   decorations: DecorationSet
 }
 
-/** Transaction metadata that updates the search. */
 export type SearchMeta =
   /** The performance mode has changed, and with it the set of highlighted matches. */
   | { runtimeRefresh: true }
@@ -88,7 +87,6 @@ function follow(transaction: Transaction, state: SearchReplaceState, before: Edi
 
 const clampIndex = (index: number, count: number) => clamp(index, -1, count - 1)
 
-/** Searches the whole document. */
 function computeSearchState(document: Node, state: SearchReplaceState): SearchReplaceState {
   const expression = buildSearchExpression(state)
   const matches = expression ? findSearchMatches(document, expression) : []

@@ -17,7 +17,6 @@ export interface TableSize {
   cols: number
 }
 
-/** The size of the table around the selection. */
 export function readTableSize(state: EditorState): TableSize | null {
   if (!isInTable(state)) return null
   const { map } = selectedRect(state)

@@ -22,7 +22,6 @@ export function useIsOffered({ isOffered }: ImageAction): boolean {
   return useEditorSelector(isOffered && (() => isOffered({ ...selectedImage(session) }))) !== false
 }
 
-/** The toolbar of the selected image. */
 export function ImageBubble({ menu }: { menu: Place }) {
   const { t } = useTranslation()
   return (

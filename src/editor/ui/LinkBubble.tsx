@@ -15,7 +15,6 @@ import { ToolbarButton, ToolbarDivider } from './ToolbarButton'
 import type { BubbleMenus, LinkMenu } from './trackBubbleMenus'
 import '../texts'
 
-/** Menu of the link at the caret or under the mouse. */
 export function LinkBubble({ menu, menus }: { menu: LinkMenu; menus: BubbleMenus }) {
   const { t } = useTranslation()
   const { session } = useRichTextEditor()

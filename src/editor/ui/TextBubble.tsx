@@ -21,7 +21,6 @@ import {
 import type { SelectionMenu } from './trackBubbleMenus'
 import '../texts'
 
-/** The toolbar of selected text. */
 export function TextBubble({ menu }: { menu: Extract<SelectionMenu, { kind: 'text' }> }) {
   const { t } = useTranslation()
   const { editor, session } = useRichTextEditor()

@@ -20,7 +20,6 @@ export function fillSelectionSlot(Tool: SelectionTool): () => void {
   return () => filled.set(null)
 }
 
-/** `editor`: the object passed to `registerEditor`. */
 export function SelectionSlot({ editor, Button }: { editor: object } & Pick<SelectionToolProps, 'Button'>) {
   const Tool = useObservableValue(filled)?.Tool
   const known = findMountedEditor(editor)

@@ -215,7 +215,6 @@ export const codeBlockEntry: ToolbarButtonEntry = {
   isEssential: true,
 }
 
-/** The whole toolbar, group by group. */
 export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
   [undo, redo],
   headings,

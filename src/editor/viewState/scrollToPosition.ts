@@ -26,8 +26,7 @@ export function createPositionScroll(
       const isLatest = ask()
       letGo()
       editor.view.dispatch(tr.setSelection(Selection.near(doc.resolve(target), 1)))
-      // `view.focus()` also updates the DOM selection. Otherwise the editor would restore it later and scroll
-      // there.
+      // `view.focus()` also updates the DOM selection. Otherwise the editor would restore it later and scroll there.
       if (editor.isEditable) editor.view.focus()
       else editor.view.dom.focus({ preventScroll: true })
       requestAnimationFrame(() => {

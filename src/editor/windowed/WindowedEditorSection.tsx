@@ -5,7 +5,6 @@ interface WindowedEditorSectionProps {
   index: number
   /** The section's editor; without it, an empty placeholder of about the same height is shown. */
   children: ReactNode
-  /** The section's last height in pixels, or an estimate. */
   height: number
   onVisibility(sectionId: string, isVisible: boolean, height: number): void
   onComposition(sectionId: string, isComposing: boolean): void

@@ -13,7 +13,6 @@ export function lendImageExportDialog(own: ComponentType<NoteImageExportDialogPr
   Dialog = own
 }
 
-/** Shows the image export dialog on request. A new request replaces an open one. */
 export function NoteImageExportHost() {
   const [request, setRequest] = useState<NoteImageExportRequest | null>(null)
   const open = useRef<string>(null)

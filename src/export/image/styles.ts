@@ -30,7 +30,6 @@ export type ExportTheme = keyof typeof palettes
 
 export const backgroundOf = (theme: ExportTheme) => palettes[theme].background
 
-/** All CSS of the exported page. */
 export function buildImageExportStyles(theme: ExportTheme, fontFamily: string, lineHeight: string): string {
   const { background, text, muted, line, surface, link, mark, code } = palettes[theme]
   const body = '.sorna-note-image-export-body'

@@ -25,7 +25,6 @@ interface PendingUpload {
 interface FileUploadDialogProps {
   open: boolean
   onClose(): void
-  /** Called if at least one file was uploaded. */
   onUploaded(): void
   defaultFolderId?: string
 }

@@ -107,7 +107,6 @@ export function useFileList({ isHost, onChoice }: { isHost: boolean; onChoice():
     setQuery((before) => ({ ...before, page: 1, ...change }))
   }
 
-  /** Clears the list when the workspace changes. */
   const beginAnew = useCallback(() => {
     setShown(nothing)
     setQuery((before) => ({ ...before, page: 1 }))

@@ -26,7 +26,6 @@ const copiedFor = 1200
 /** Delay in ms, so that several uploads reload the list only once. */
 const changeDelay = 250
 
-/** The state and actions of the file manager. */
 export function useFileManager() {
   const [view, setView] = useState<FileViewMode>('list')
   const [grouping, setGrouping] = useState(loadGroupMode)
@@ -252,7 +251,6 @@ interface FileCommands {
   removeShown(gone: readonly string[]): void
 }
 
-/** Actions for a single file. */
 function useFileCommands({ open, toggle, removeShown }: FileCommands) {
   const [copiedId, setCopiedId] = useState<string | null>(null)
   const [downloadingId, setDownloadingId] = useState<string | null>(null)

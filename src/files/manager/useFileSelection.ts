@@ -1,7 +1,5 @@
 import { useCallback, useState } from 'react'
 
-export type FileSelection = ReturnType<typeof useFileSelection>
-
 /** The selected files. Checkboxes are visible only in selection mode. */
 export function useFileSelection() {
   const [isSelecting, setSelecting] = useState(false)

@@ -15,7 +15,6 @@ type Failure = 'files.pdfFailed' | 'files.pdfPageFailed'
 const pageScale = 1.25
 const maxPixelsPerPoint = 2
 
-/** Shows a PDF file page by page. */
 export function AttachmentPdfPreview(file: PreviewProps) {
   const { url, filename, heightClass = 'min-h-[60dvh]' } = file
   const { t } = useTranslation()

@@ -32,7 +32,6 @@ interface AttachmentPreviewProps extends PreviewProps {
   imgMaxHeightClass?: string
 }
 
-/** Previews a file without downloading it. */
 export function AttachmentPreview({ imgMaxHeightClass = 'max-h-[360px]', ...file }: AttachmentPreviewProps) {
   const { t } = useTranslation()
   const { url, filename, mimeType } = file

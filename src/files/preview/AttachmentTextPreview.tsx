@@ -120,7 +120,6 @@ export function AttachmentTextPreview(file: PreviewProps) {
   )
 }
 
-/** Reads a text file, or the beginning of a large one. */
 async function readText(url: string, isPartial: boolean, signal: AbortSignal): Promise<string> {
   const headers = isPartial ? { Range: `bytes=0-${TEXT_PREVIEW_RANGE_BYTES - 1}` } : undefined
   const response = await fetchFile(url, { headers, signal })

@@ -23,7 +23,6 @@ interface PreviewNoticeProps {
   children?: ReactNode
 }
 
-/** Shown if a file can't be previewed. */
 export function PreviewNotice({ icon, title, file, children }: PreviewNoticeProps) {
   const { t } = useTranslation()
   return (

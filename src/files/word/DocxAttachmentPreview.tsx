@@ -18,7 +18,6 @@ import './texts'
 interface DocxAttachmentPreviewProps {
   url: string
   filename: string
-  /** The minimum height of the preview. */
   heightClass?: string
   /** Uploads an edited version of the file and reports its own errors. Without this, the button is hidden. */
   onReplace?(file: File): Promise<void>

@@ -45,7 +45,6 @@ export const namespaces = {
 
 /** Characters that XML doesn't allow. With a single one, Word refuses to open the file. */
 const forbidden = /[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu
-/** Font sizes in half points, starting with level 1. */
 const headingSizes = [56, 44, 36, 28, 24, 22]
 const levels = Array.from({ length: maxLevel + 1 }, (_, level) => level)
 /** Numbering ids of bullet lists and of task lists, whose items start with a checkbox instead of a bullet. */
@@ -183,7 +182,6 @@ export function stylesPart(named: readonly NamedStyle[]): string {
 /** Ids of the abstract numbering definitions. */
 const boxes = 1
 const firstNumbers = 2
-/** Word's names of the number formats. */
 export const numberFormats = ['decimal', 'lowerLetter', 'upperLetter', 'lowerRoman', 'upperRoman']
 
 export function numberingPart(numbered: readonly ListInstance[]): string {
@@ -215,7 +213,6 @@ export function numberingPart(numbered: readonly ListInstance[]): string {
   ].join('')
 }
 
-/** The page size and margins of a section. */
 export function sectionSettings(
   page: { w: number; h: number },
   margins: Record<'top' | 'right' | 'bottom' | 'left', number>,

@@ -19,7 +19,6 @@ const pictureTimeout = 30_000
 const maxHeadLength = 2 ** 17
 const orientationTag = 0x0112
 
-/** Returns null if the image can't be loaded. */
 export async function fetchPictureForWord(address: string, turns: PictureTurns): Promise<WordPicture | null> {
   try {
     const response = await fetchFile(resolveAttachmentUrl(address), {

@@ -72,7 +72,6 @@ const pictureTypes: Record<string, string> = {
   svg: 'image/svg+xml',
 }
 
-/** Parses a Word document for the preview. */
 export async function readDocxToIr(bytes: Uint8Array): Promise<WordIr> {
   const pkg = openPackage(bytes)
   const meta = readMeta(pkg.getXml('docProps/core.xml'))
@@ -343,7 +342,6 @@ function relationOf(element: Element, name: string): string | null {
   return element.getAttribute(`r:${name}`) ?? element.getAttribute(name) ?? element.getAttributeNS(relationships, name)
 }
 
-/** Returns all images of a drawing, which may contain a group. */
 function readPictures(context: DocxReadContext, drawing: Element): WordImage[] {
   const frame = childOf(drawing, 'inline') ?? childOf(drawing, 'anchor')
   if (!frame) return []

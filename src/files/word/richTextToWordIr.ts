@@ -75,7 +75,6 @@ interface Context
   /** Number of ordered lists so far. */
   numbered: number
   footnotes: FootnoteOrder
-  /** Referenced footnotes by identifier. */
   notes: Map<string, { definition: RichTextNode; body?: Promise<WordParagraph[]> }>
   /** Cache of loaded images, which may appear several times. */
   pictures: Map<string, Promise<WordImage | null>>
@@ -108,7 +107,6 @@ const narrowMargin = 2
 /** Vertical spacing of paragraphs in cells, in points. */
 const cellSpacing = 3
 const maxWordLength = 24
-/** Words up to this length are never broken. */
 const shortWordLength = 8
 /** Maximum weight of a column when the width is distributed. */
 const mostWeight = 40
@@ -533,7 +531,6 @@ function highlightOf(color: string): WordRunProps {
   return shading ? { shading } : { highlight: findHighlight(color)?.toLowerCase() ?? 'yellow' }
 }
 
-/** Returns the font size in points. */
 function fontSizeOf(size: unknown): number | undefined {
   if (typeof size === 'number') return size > 0 ? size : undefined
   const [, digits, unit] = /^\s*(\d+(?:\.\d+)?)\s*(pt|px)?\s*$/i.exec(String(size ?? '')) ?? []
@@ -541,7 +538,6 @@ function fontSizeOf(size: unknown): number | undefined {
   return (unit?.toLowerCase() === 'pt' ? value : toPoints(value)) || undefined
 }
 
-/** Converts pixels to points, rounded to half points. */
 const toPoints = (pixels: number): number => Math.round((pixels * 72 * 2) / 96) / 2
 
 async function convertDiagram(context: Context, source: string): Promise<WordInline | null> {

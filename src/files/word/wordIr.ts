@@ -31,7 +31,6 @@ export type WordBlock = WordParagraph | WordTable
 export interface WordParagraph {
   type: 'paragraph'
   runs: WordInline[]
-  /** The style id in the file. */
   styleId?: string
   /** 1 to 6 */
   headingLevel?: number
@@ -39,9 +38,7 @@ export interface WordParagraph {
   indent?: WordIndent
   spacing?: WordSpacing
   list?: WordListInfo
-  /** Background colour. */
   shading?: string
-  /** Number of enclosing quotes. */
   quotes?: number
   /** Set for a line of code: its language, or '' if unknown. */
   code?: string
@@ -179,10 +176,8 @@ export const quoteStylePattern =
 /** Style names of code blocks, with the language: "Code python". */
 export const codeStylePattern = /^(?:quote (?:[2-9] )?)?code ([\w+#.-]{1,30})$/i
 
-/** The highlight colour of inline code. */
 export const codeHighlight = 'lightGray'
 
-/** Names of monospace fonts. */
 export const monospaceFontPattern =
   /^(?:consolas|courier|menlo|monaco|lucida console|andale mono|cascadia|jetbrains|fira code|source code|sf mono|.*\bmono\b)/i
 

@@ -59,7 +59,6 @@ interface DocxOptions {
 
 const emptyParagraph = '<w:p/>'
 
-/** Creates a `.docx` file. */
 export async function irToDocx(document: WordIr, options: DocxOptions = {}): Promise<Blob> {
   const references = createReferences()
   const { sections, meta } = document

@@ -125,7 +125,6 @@ function Remains({ remains: { note, title, attachmentIds } }: { remains: ImportR
 
 const leftOutKinds = ['charts', 'diagrams', 'unshownPictures', 'croppedPictures', 'tiltedPictures'] as const
 
-/** Lists the kinds of content that were not imported. */
 function LeftOut({ kinds = {} }: { kinds?: LeftOutOfWord }) {
   const { t } = useTranslation()
   const found = leftOutKinds.filter((kind) => kinds[kind])

@@ -142,7 +142,6 @@ function markColumns(document: string): string {
   )
 }
 
-/** Marks the heights of table rows. */
 function markHeights(document: string): string {
   return document.replace(
     /<w:trPr>(?:(?!<\/w:trPr>).)*(<w:trHeight\b[^>]*>).*?<w:p(?:\s[^>]*)?>(?:\s*<w:pPr>.*?<\/w:pPr>)?/gs,

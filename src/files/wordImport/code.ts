@@ -11,10 +11,8 @@ export const gap = '\uE0C1'
 
 export const withBlankLines = (html: string) => html.replaceAll(`<p>${gap}</p>`, '').replaceAll(blankLine, '')
 
-/** A node of the document as parsed by the converter. */
 export interface MammothElement {
   type: string
-  /** The name of a bookmark. */
   name?: string
   children?: MammothElement[]
   value?: string
@@ -26,11 +24,9 @@ export interface MammothElement {
   indent?: { start: string | null }
   alignment?: string | null
   isBold?: boolean
-  /** The state of a checkbox. */
   checked?: boolean
   /** Set for code only: the language, or '' if unknown. */
   code?: string
-  /** The footnotes and endnotes of the document. */
   notes?: { resolve(reference: MammothElement): { body: MammothElement[] } | null }
 }
 

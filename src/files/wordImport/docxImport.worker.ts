@@ -3,7 +3,6 @@ import { ZipError } from '@/lib/readZipEntries'
 import { type BrokenLimit, type DocxArchiveStats, UnsafeDocxError } from '../word/docxArchive'
 import { type ConvertedDocx, convertDocx } from './convertDocx'
 
-/** Messages from the worker. Each worker converts one file. */
 export type DocxWorkerMessage =
   | { type: 'preflight' }
   | { type: 'parse'; archiveStats: DocxArchiveStats }

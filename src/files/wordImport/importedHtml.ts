@@ -238,7 +238,6 @@ function linkTo({ name, size }: File, address: string): HTMLAnchorElement {
   return link
 }
 
-/** Converts HTML to the stored format of rich-text notes. */
 export function htmlToRichTextJson(html: string): string {
   const failed = (reason: string) => importError('DOCX_CONVERT_FAILED', 'convertFailed', { reason })
   let content: string

@@ -12,10 +12,8 @@ export const lineMark = 'sorna-line:'
 export const columnsMark = 'sorna-columns:'
 /** Height of a table row in pixels. */
 export const heightMark = 'sorna-height:'
-/** Marks a paragraph as a horizontal rule. */
 export const ruleMark = 'sorna-rule'
 
-/** The XML of a formula. */
 export const formulaMark = 'sorna-formula:'
 
 export const bookmark = (name: string) => `<w:bookmarkStart w:id="0" w:name="${escapeName(name)}"/>`

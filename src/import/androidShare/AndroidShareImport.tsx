@@ -41,7 +41,6 @@ import '../texts'
 
 const maxTitles = 50
 
-/** Imports content that other Android apps have shared, one share at a time. */
 export function AndroidShareImport() {
   return isShareImportAvailable() ? <Shares /> : null
 }

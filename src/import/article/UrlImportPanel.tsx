@@ -13,7 +13,6 @@ import { ImportPanel, ImportStatusLine, useEndNotification, useReloadNotes } fro
 import { articleHost, isArticleLink } from './articleLink'
 import '../texts'
 
-/** Imports a public article by its URL. */
 export function UrlImportPanel() {
   const { t } = useTranslation()
   const reload = useReloadNotes()

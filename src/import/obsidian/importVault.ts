@@ -38,7 +38,6 @@ interface VaultImportOptions {
   rootName: string
   contentFormat: VaultNoteFormat
   onProgress?: OnProgress
-  /** The result of the previous attempt. */
   earlier?: VaultImportResult
 }
 

@@ -25,7 +25,6 @@ export interface ArchivedNote {
   links?: string
 }
 
-/** The files of an import, indexed by all ways in which notes refer to them. */
 export interface VaultAttachmentIndex {
   /** The notes of the same import, to which links may refer. */
   notes?: VaultAttachmentIndex
@@ -285,7 +284,6 @@ function sizedPicture(text: string, { syntax, label, ...found }: Found, url: str
 
 const escapeMarkdownLabel = (text: string) => text.replace(/[\\[\]]/g, '\\$&')
 
-/** A reference in a text, not resolved yet. */
 interface Written extends MarkdownRange {
   syntax: VaultReference['syntax']
   target: string
@@ -359,7 +357,6 @@ function* findEmbeds(text: string): Generator<Written> {
   }
 }
 
-/** Parses `target|label`, `target|width` or `target|label|width`. */
 function parseWikiTarget(inner: string): Pick<Written, 'target' | 'label' | 'width'> {
   // In tables, `|` is escaped with a backslash.
   const [written = '', ...rest] = inner.split(/\\?\|/).map((part) => part.trim())

@@ -128,7 +128,6 @@ export function PermissionMappingDialog({ request }: PermissionMappingDialogProp
 
 type Mappings = Readonly<Record<string, Person>>
 
-/** The server's suggestions, by source user id. */
 function suggestedPermissionMappings({ principals = [] }: PackagePermissionInspection): Mappings {
   return Object.fromEntries(
     principals.flatMap(({ sourceUserId, suggestedTarget }) =>

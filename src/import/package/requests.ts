@@ -28,7 +28,6 @@ export interface PermissionMappingAnswer {
 }
 
 const lastBatchKey = 'sorna-last-roundtrip-import-batch'
-/** Questions before a package import. `PackageImportHost` shows them. */
 export const packageReviews = createDialogQueue<PackageReview, PackageReviewDecision>()
 export const permissionQuestions = createDialogQueue<PackagePermissionInspection, PermissionMappingAnswer>()
 

@@ -37,7 +37,6 @@ export function useImageLocalization() {
       ({ jobs }) => {
         if (isLatest()) setJob((before) => before ?? jobs.find(isImageJobActive) ?? jobs[0] ?? null)
       },
-      // On errors, no job is shown.
       () => {},
     )
     return () => {

@@ -49,7 +49,6 @@ import '../texts'
 interface YoudaoImportOptions {
   rootName?: string
   onProgress?: OnProgress
-  /** The result of the previous attempt. */
   earlier?: YoudaoImportResult
 }
 

@@ -6,7 +6,6 @@ import { countText, type TextCounts } from '@/lib/countText'
 
 /** Outline, search text and counts of a Markdown text. It is read line by line, which is fast enough for any size. */
 export interface MarkdownAnalysis {
-  /** Length of the analysed text. */
   sourceCharacters: number
   /** Limited to the length used by the search. */
   plainText: string
@@ -93,7 +92,6 @@ function cutSearchText(text: string, limit: number): string {
   return `${text.slice(0, head)}\n\n…\n\n${text.slice(head - limit)}`
 }
 
-/** The search text of a note until it is analyzed. */
 export const fallbackPlainText = (text: string) => stripInvisibles(cutSearchText(text, maxSearchText))
 
 function plainLine(line: string): string {

@@ -94,7 +94,6 @@ function isOpen(left: string, before: string, after: string): boolean {
   return marks % 2 === 1
 }
 
-/** Sets the heading level, limited to 1 to 6. */
 export function setHeadingPrefix(level: number): MarkdownCommand {
   const depth = Number.isFinite(level) ? clamp(Math.trunc(level), 1, 6) : 1
   return toggleLinePrefix(`${'#'.repeat(depth)} `, [/^#{1,6}\s+/])

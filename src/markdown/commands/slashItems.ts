@@ -46,7 +46,6 @@ export interface MarkdownSlashItem {
 
 type Category = 'catHeadings' | 'catLists' | 'catFormat' | 'catInline' | 'catInsert' | 'catAI'
 
-/** The entries of the slash menu, in the interface language. */
 export function buildMarkdownSlashItems(
   translate: (key: TextKey) => string,
   { onImageUpload, onLibrary, onAssistant }: { onImageUpload(): void; onLibrary(): void; onAssistant(): void },

@@ -5,7 +5,6 @@ import { isInCode } from '../source/isInCode'
 export interface SlashQueryState {
   active: boolean
   query: string
-  /** The position of the slash. */
   from: number
   coords: Pick<Rect, 'top' | 'left' | 'bottom'> | null
 }

@@ -10,7 +10,6 @@ import { LargeMarkdownSafeEditor } from './LargeMarkdownSafeEditor'
 
 const checkDelay = 2500
 
-/** Selects the editor for a Markdown note by its size. */
 export function MarkdownEditorOfSize(inputs: SourceEditorInputs) {
   const [handover] = useState(createSourceStateTransfer)
   const mode = useSettledMode(inputs.note, handover)

@@ -8,7 +8,6 @@ interface BlockPlace {
   markdown: string
 }
 
-/** The data of a rendered block. */
 interface PlacedWidget {
   readonly markdown: string
   height: number

@@ -7,7 +7,6 @@ interface SourceRange {
   to: number
 }
 
-/** A character of the source that is visible in the preview. */
 interface SourceCharacter extends SourceRange {
   text: string
 }
@@ -109,7 +108,6 @@ const decodeEntity = (entity: string) =>
 
 interface DrawnText {
   text: string
-  /** Offset of the click. */
   at: number
 }
 
@@ -176,7 +174,6 @@ function align({ doc }: EditorState, source: readonly SourceCharacter[], { text,
   const following = end < drawn.length ? source[find(end, next)] : undefined
   if (following && (!last || /\S/.test(text.charAt(at)))) return following.from
   if (!last) return (source[0] as SourceCharacter).from
-  // Among blanks, such as in an empty line of code.
   const blanks = /\s*$/.exec(text.slice(0, at))?.[0].split('\n') ?? ['']
   const line = doc.line(Math.min(doc.lines, doc.lineAt(last.to).number + blanks.length - 1))
   const start = blanks.length === 1 ? last.to : line.from

@@ -2,7 +2,6 @@ import { syntaxTree } from '@codemirror/language'
 import type { EditorState, Text } from '@codemirror/state'
 import { openingTag } from '../preview/segments'
 
-/** Lines of a note that are rendered together. */
 export interface LiveBlock {
   from: number
   to: number

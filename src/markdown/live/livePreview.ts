@@ -30,7 +30,6 @@ const maxDocument = 350_000
 /** Number of characters before an edit that it may affect, for example by underlining a heading. */
 const nearby = 500
 const nothing: LiveState = { blocks: Decoration.none, drawn: Decoration.none, parsedTo: 0 }
-/** Elements that handle clicks themselves. */
 const controls = 'input, button, a, video, audio, iframe, summary'
 const lineHeight = 26
 const lineLength = 90
@@ -160,7 +159,6 @@ function withoutSelected(blocks: DecorationSet, { selection, readOnly }: EditorS
 }
 
 export class BlockWidget extends WidgetType {
-  /** The last measured height. */
   height = 0
 
   constructor(

@@ -3,9 +3,7 @@ import { collectHeadingAnchors } from '../preview/headingAnchors'
 
 /** Link and footnote definitions anywhere in a note. */
 interface NoteReferences {
-  /** Definitions by label. */
   links: ReadonlyMap<string, string>
-  /** Numbers by label. */
   footnotes: ReadonlyMap<string, number>
 }
 

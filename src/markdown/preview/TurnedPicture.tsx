@@ -12,7 +12,6 @@ interface TurnedPictureProps extends ComponentProps<'img'> {
   expected?: PictureSize | null
 }
 
-/** A rotated or mirrored image in Markdown. */
 export function TurnedPicture({ attributes, alt, width, style, expected, onLoad, ...rest }: TurnedPictureProps) {
   const written = attributes as Record<string, unknown>
   const rotation = normalizeImageRotation(written['data-image-rotation'])

@@ -80,7 +80,6 @@ function takeFirstLine(paragraph: Paragraph): string {
   return line
 }
 
-/** The plain text of a node. */
 export function textOf(node: { value?: string; children?: readonly unknown[] } | object): string {
   const { value, children } = node as { value?: string; children?: readonly object[] }
   return value ?? children?.map(textOf).join('') ?? ''

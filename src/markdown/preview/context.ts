@@ -1,6 +1,5 @@
 import { createContext } from 'react'
 
-/** Context for the elements of a preview. */
 export interface PreviewContextValue {
   /** Ids of headings, by source position. */
   headingIds: ReadonlyMap<number, string>
@@ -14,7 +13,6 @@ export const PreviewContext = createContext<PreviewContextValue>({
   scrollToAnchor: () => {},
 })
 
-/** The start position of the current segment. */
 export const SegmentStart = createContext(0)
 /** The list item of a checkbox: its source position, and the id of its text, which labels the checkbox. */
 export const TaskOfBox = createContext<{ position?: number; id: string } | null>(null)

@@ -4,7 +4,6 @@ import { PreviewContext, SegmentStart } from './context'
 
 type Tag = 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6'
 
-/** The position of an element in the source. */
 export function usePosition(node: Element | undefined): number | undefined {
   const start = use(SegmentStart)
   const offset = node?.position?.start.offset

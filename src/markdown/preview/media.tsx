@@ -63,7 +63,6 @@ export function PreviewImage({ src, alt, title, width, attributes }: PreviewImag
         setArrived(url)
       }}
       onError={() => setFailed(url)}
-      // An image in a link opens the link.
       onClick={({ currentTarget }) => currentTarget.closest('a') ?? openImage(currentTarget.currentSrc || url)}
     />
   )

@@ -15,7 +15,6 @@ const noteAttributes = [
 const look = '(?:color|background-color|font-size|text-align):[^:;()]*(?:\\([\\d\\s.,%]*\\))?'
 const onlyLooks = new RegExp(`^${look}(?:;\\s*${look})*;?\\s*$`)
 
-/** Allowed HTML in a preview. */
 export const previewSchema: Options = {
   ...defaultSchema,
   // Ids aren't prefixed, because links to footnotes and headings use them.

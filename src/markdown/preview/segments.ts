@@ -22,7 +22,6 @@ const marks = /[|$[*_`~=>#\uFDD0]|<(?=[a-z])|(?:^|[ \t])(?:[-+]|\d{1,9}[.)])(?=[
 const markWeight = 20
 /** Links and footnotes, which take longer to render than other marks. */
 const links = /\[(?=[\^[])|\]\(/g
-/** Maximum number of marks in one block. */
 const maxBlockMarks = 8000
 
 /** Elements that continue to their end tag. */
@@ -118,9 +117,7 @@ function follows(item: string, next: string): boolean {
   return !/\d/.test(item) || Number.parseInt(next, 10) === Number.parseInt(item, 10) + 1
 }
 
-/**
- * Splits a text only at the start of independent blocks. Definitions apply to the whole text.
- */
+/** Splits a text only at the start of independent blocks. Definitions apply to the whole text. */
 export function splitMarkdownSegments(text: string): MarkdownSegment[] {
   if (!text) return []
   function segment(start: number, end: number): MarkdownSegment {

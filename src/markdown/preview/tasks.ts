@@ -7,7 +7,6 @@ import { prepareMarkdown } from './prepareMarkdown'
 import { isDense, minSegmented } from './segments'
 
 interface MarkdownTask {
-  /** The start of the list item. */
   pos: number
   /** The character between the brackets. */
   mark: number

@@ -77,7 +77,6 @@ export function useEmbedPassword(frame: RefObject<HTMLIFrameElement | null>, url
     status: t(`embedPassword.${message}`),
     state,
     copyLabel: t('embedPassword.copy'),
-    /** Call this whenever the frame has loaded. */
     deliver,
     copy: async () => {
       const isCopied = await copyTextToClipboard(password)

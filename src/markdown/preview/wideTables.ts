@@ -2,7 +2,6 @@ import type { Root } from 'mdast'
 import { visit } from 'unist-util-visit'
 import { textOf } from './callouts'
 
-/** Maximum number of missing cells that are added to a table. */
 const maxFilledIn = 2000
 /** Maximum of rows × columns, because the browser lays out empty cells as well. */
 const maxPlaces = 300_000

@@ -19,7 +19,6 @@ interface ToolbarProps {
   source: Pick<TextSource, 'undo' | 'redo'>
   viewMode: MarkdownViewMode
   onViewModeChange(mode: MarkdownViewMode): void
-  /** Called for file pickers and the assistant. */
   onTool(kind: ToolKind): void
   /** On phones, whether the second row is open. */
   isMoreOpen: boolean

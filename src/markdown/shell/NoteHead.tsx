@@ -16,7 +16,6 @@ interface NoteHeadProps {
   isCompact: boolean
 }
 
-/** Title and tags above the text of a note. */
 export function NoteHead({ inputs, title, current, isCompact }: NoteHeadProps) {
   const { note, editable, isGuest, onTagsChange, onTitleTyping } = inputs
   const { t } = useTranslation()

@@ -4,7 +4,6 @@ import { clampSplitRatio } from './viewMode'
 import '@/editor/texts'
 
 interface SplitHandleProps {
-  /** The element that contains both columns. */
   area: RefObject<HTMLElement | null>
   /** Width of the left column in percent. */
   ratio: number

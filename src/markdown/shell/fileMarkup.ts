@@ -6,7 +6,6 @@ import type { InsertPlace } from './insertPlaces'
 
 export const nameWithoutExtension = (name: string) => name.replace(/(?<=.)\.[^.]*$/, '')
 
-/** An image on a separate line. */
 export function imageLine(
   { state }: Pick<EditorView, 'state'>,
   { from, to }: InsertPlace,

@@ -4,7 +4,6 @@ import { clamp } from '@/lib/clamp'
 /* Synchronizes the scroll positions of source and preview in the split view. */
 
 interface Anchor {
-  /** Position in the text. */
   pos: number
   /** Distance from the top of the preview's content in pixels. */
   top: number

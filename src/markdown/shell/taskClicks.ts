@@ -2,7 +2,6 @@ import { syntaxTree } from '@codemirror/language'
 import type { EditorState } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 
-/** Toggles a task when its checkbox in the source is clicked. */
 export const taskClicks = EditorView.domEventHandlers({
   mousedown(event, view) {
     if (event.button !== 0 || event.detail > 1 || event.shiftKey || view.state.readOnly) return false

@@ -42,7 +42,6 @@ import '@/editor/texts'
 /** `library` selects an existing file on the server. */
 export type FilePickerKind = 'image' | 'video' | 'file' | 'library'
 
-/** Tools opened by toolbar buttons. */
 export type ToolKind = FilePickerKind | 'assistant'
 
 /** A toolbar button. Its label is the text `tiptap.<name>`. */
@@ -76,7 +75,6 @@ export const captureEntry: ToolbarEntry = {
 
 export const aiEntry: ToolbarEntry = { name: 'aiAssistant', icon: Sparkles, action: 'assistant' }
 
-/** The toolbar's buttons, group by group. */
 export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
   headings,
   inlineEntries,

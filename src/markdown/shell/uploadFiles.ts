@@ -107,7 +107,6 @@ function findEnd(text: string, before: string): number {
   return found === -1 ? text.length : found + last.length
 }
 
-/** The toast shown for each running upload. */
 const announced = new WeakMap<File, number>()
 
 /** Shows toasts for uploads. Finished images need none, because they are visible in the text. */
@@ -119,7 +118,6 @@ const followByToasts: FollowFile = (file, state, error = '') => {
   else if (state === 'done') toast.success(t('tiptap.attachmentUploaded'))
 }
 
-/** Inserts a link to a file from the library. */
 export async function insertLibraryFile(view: EditorView, places: InsertPlaces): Promise<void> {
   const place = places.take(view.state.selection.main)
   const file = await chooseLibraryFile()

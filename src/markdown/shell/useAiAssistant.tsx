@@ -16,7 +16,6 @@ import type { InsertPlace, InsertPlaces } from './insertPlaces'
 
 interface Assistance {
   place: InsertPlace
-  /** The selected source text. */
   asked: string
   selectedText: string
   fullText: string

@@ -50,7 +50,6 @@ import { noteLinkTrigger, type OpenNoteLink } from './linkTrigger'
 import { useNoteView } from './useNoteView'
 import '@/editor/texts'
 
-/** The editor of a Markdown note. Each note has its own instance. */
 export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const { note, editable, isGuest = false, onEditorReady } = inputs
   const { t } = useTranslation()

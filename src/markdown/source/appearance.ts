@@ -30,7 +30,6 @@ const proseHighlighting = HighlightStyle.define(
   { scope: markdownLanguage },
 )
 
-/** Syntax colors for fenced code. */
 const codeHighlighting = HighlightStyle.define([
   { tag: [tags.keyword, tags.operatorKeyword, tags.modifier], color: 'var(--syntax-word)' },
   { tag: [tags.string, tags.regexp, tags.inserted], color: 'var(--syntax-text)' },

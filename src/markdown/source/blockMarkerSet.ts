@@ -126,7 +126,6 @@ function tailAt(state: EditorState, position: number): Tail | null {
   return found
 }
 
-/** Corrects markers near an edit. */
 function repairMarkers({ startState, changes, newDoc }: Transaction): ChangeSpec[] {
   const repairs: ChangeSpec[] = []
   const touched = new Map<number, Tail>()

@@ -11,7 +11,6 @@ import '@/editor/texts'
 
 interface Shown {
   view: EditorView | null
-  /** The preview is shown instead of the source. */
   isPreview: boolean
   /** `null` until it is rendered. */
   preview: HTMLElement | null

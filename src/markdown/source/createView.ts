@@ -26,14 +26,12 @@ import { listIndentation } from './listIndentation'
 import { pastedCell } from './pastedCell'
 import { pastedFootnotes } from './pastedFootnotes'
 
-/** The text of an editor with its undo history. */
 export interface TextSource {
   /** The text with LF line endings. */
   text: string
   extensions: Extension
   undo: Command
   redo: Command
-  /** Clears the undo history. */
   forget(view: EditorView): void
 }
 
@@ -113,7 +111,6 @@ interface MarkdownViewOptions {
   extensions: Extension
 }
 
-/** Creates the source editor of a Markdown note. */
 export function createMarkdownView(options: MarkdownViewOptions): EditorView {
   const { parent, source, editable, isDark, extensions, look = sheetLook, label = options.placeholder } = options
   const view = new EditorView({

@@ -1,7 +1,5 @@
 import type { Text } from '@codemirror/state'
 
-export type EmittedTexts = ReturnType<typeof createEmittedTexts>
-
 /**
  * Remembers the texts that the editor has saved. They are received again with the note, sometimes late and out of order, and
  * must be ignored: only changes by others may change the text in the editor.

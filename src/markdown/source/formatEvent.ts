@@ -82,7 +82,6 @@ export function useFormatEvents(
   useEffect(notifyEditorChanged, [preview])
 }
 
-/** Applies the format of a "sorna:format" event. */
 function applyFormat(view: EditorView, { mark, node, level }: FormatAction): void {
   if (mark) marks[mark]?.(view)
   else if (node === 'heading' && level) setHeadingPrefix(level)(view)

@@ -12,7 +12,6 @@ import { sharedHistory } from './sourceStateTransfer'
 
 const captureTimeout = 350
 
-/** Styles for the names at the cursors of others. */
 const names = EditorView.theme({
   '.cm-ySelectionInfo': {
     top: '-1.7em',

@@ -21,7 +21,6 @@ export interface SourceSessionHost {
   // biome-ignore lint/suspicious/noConfusingVoidType: a caller may return nothing
   onUpdate(update: EditorUpdate): void | Promise<void | boolean>
   onKeep?(update: EditorUpdate): void
-  /** Called after pauses in typing. */
   onTextSettled(text: string): void
   onCounts(counts: TextCounts): void
   onHeadingsChange(headings: readonly DocumentHeading[]): void

@@ -5,7 +5,6 @@ import { EditorView } from '@codemirror/view'
 
 interface Place {
   selection: EditorSelection
-  /** The start of the visible text. */
   top: number
   hasFocus: boolean
 }

@@ -31,11 +31,9 @@ import '@/editor/texts'
 export interface NoteView {
   view: EditorView
   session: SourceSession
-  /** For the undo buttons. */
   source: Pick<SourceSession, 'undo' | 'redo'>
 }
 
-/** Settings of the editor for large texts. */
 export interface LargeTextManner {
   look: Extension
   label: string

@@ -2,7 +2,6 @@ import type { TextIn } from '@/i18n'
 import type { MindMapDocument, MindMapNode } from '../document'
 import { findNodeById, pathTo } from './tree'
 
-/** The state of the editor. It is immutable. */
 export interface EditorState {
   document: MindMapDocument
   /** Selected nodes in the order of selection. Shortcuts and the toolbar apply to the last one. */

@@ -1,8 +1,6 @@
 import type { MindMapNode } from '../document'
 
-/*
- * Functions on immutable trees. They return a new tree in which unchanged branches keep their identity.
- */
+/* Functions on immutable trees. They return a new tree in which unchanged branches keep their identity. */
 
 export function findNodeById(node: MindMapNode, id: string): MindMapNode | null {
   if (node.id === id) return node

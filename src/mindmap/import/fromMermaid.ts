@@ -6,7 +6,6 @@ import { parseMermaidMindmap } from './mermaid'
 import { sanitizeMindMapTree } from './sanitize'
 import '../texts'
 
-/** Creates a mind map from a diagram. */
 export async function makeMapOfMermaid(mermaid: string): Promise<string> {
   let document: MindMapDocument
   try {

@@ -9,7 +9,6 @@ interface ImportedOutline {
   leftOut: number
 }
 
-/** Maximum number of imported nodes. */
 const maxNodes = 5000
 /** List items are below all heading levels. */
 const firstListLevel = 9

@@ -17,7 +17,6 @@ export interface MindMapLayoutNode {
   /** Only visible children. */
   children: MindMapLayoutNode[]
   parent: MindMapLayoutNode | null
-  /** The stored node. */
   data: MindMapNode
   /** Cached, because the recursion needs it at each level. */
   subtreeHeight: number
@@ -45,7 +44,6 @@ const [perCharacter, aroundText] = [14, 32]
 const perMark = 16
 const levelGap = 50
 const siblingGap = 12
-/** Space for the toolbar below a node. */
 const toolbarRoom = 36
 
 export const clampMindMapNodeWidth = (width: number) => clamp(Math.round(width), narrowest, widest)
@@ -60,7 +58,6 @@ export function mindMapEdgeGeometry(
   return { x1, y1: from.y + from.height / 2, x2, y2: to.y + to.height / 2, controlX: (x1 + x2) / 2 }
 }
 
-/** Calculates the layout of the map or of the focused branch. */
 export function computeMindMapLayout(
   document: MindMapDocument,
   focusId: string | null,

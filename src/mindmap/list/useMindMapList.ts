@@ -22,7 +22,6 @@ export function useMindMapList() {
   const [hasFailed, setFailed] = useState(false)
   const [ask] = useState(latest)
   const mayWrite = useMayWriteInSpace()
-  /** The space of the shown maps. */
   const space = useRef<string>(null)
 
   /** Loads the lists. Returns whether it succeeded. */
@@ -89,7 +88,6 @@ export function useMindMapList() {
     maps,
     folders,
     hasFailed,
-    /** Whether the user can create maps and folders. */
     mayWrite,
     load,
     change,

@@ -78,7 +78,6 @@ export function MindMapNodeToolbar({ editor, view, node, layout }: MindMapNodeTo
   )
 }
 
-/** The toolbar for several selected nodes. */
 export function SeveralNodesBar({ editor, view, node, layout }: MindMapNodeToolbarProps) {
   const { t } = useTranslation()
   return (

@@ -5,7 +5,6 @@ import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
 import '../texts'
 
-/** One note and the notebook that the model suggests for it. */
 export interface AiClassifyPlanEntry {
   noteId: string
   noteTitle: string

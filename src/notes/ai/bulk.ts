@@ -47,7 +47,6 @@ export async function generateTags(
   else toast.warning(t('noteList.bulkAiTagsPartial', { ok: done, count: done, fail: failed }))
 }
 
-/** Returns whether the number of notes is acceptable, and warns if it isn't. */
 function isFitting(notes: readonly NoteListItem[]): boolean {
   if (notes.length === 0) toast.warning(t('noteList.bulkAiNoEligible'))
   else if (notes.length > maxNotes) toast.warning(t('noteList.bulkAiTooMany', { limit: maxNotes }))

@@ -4,7 +4,6 @@ import type { NoteContext } from './context'
 import { type NoteFlag, noteChanged } from './noteChanged'
 import { type WriteOutcome, writeNotes } from './writeNotes'
 
-/** Fields for a note's folder and flags, not its text. */
 type NoteFields = Partial<Pick<Note, NoteFlag | 'notebookId' | 'isTrashed'>>
 
 interface ChangeOutcome extends WriteOutcome {

@@ -2,7 +2,6 @@ import type { ReactNode } from 'react'
 import type { Note, NoteListItem } from '@/api/records'
 import type { NoteContext } from './context'
 
-/** A list row or a complete note. */
 export type CommandNote = Note | NoteListItem
 
 /** An action on notes. Menus, buttons and shortcuts refer to it by its id. */

@@ -4,12 +4,10 @@ import { useLatest } from '@/lib/useLatest'
 import { type AppActions, type AppState, useAppActions, useAppSnapshot } from '@/shell/store'
 import { type NoteLoader, useNoteLoader } from '../useNoteLoader'
 
-/** What note commands need to run. */
 export interface NoteContext {
   app: AppActions
   getState(): AppState
   loader: NoteLoader
-  /** Whether the user has enabled note tabs. */
   hasTabs(): boolean
 }
 

@@ -17,11 +17,9 @@ import { resolveDefaultNotebook } from './defaultNotebook'
 import { openNote } from './openNote'
 import { renameNote } from './renameNote'
 
-/** A rich-text note, a Markdown note, or a note imported from a Word document. */
 export type NoteCreateKind = 'normal' | 'markdown' | 'word'
 
 interface CreateNoteOptions {
-  /** Shows the note's folder in the list. */
   showsFolder?: boolean
   /** The note already has its text, so the caret isn't placed for writing. */
   isWritten?: boolean

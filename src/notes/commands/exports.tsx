@@ -14,9 +14,7 @@ interface FormatEntry {
   isLeftOutOfOpenNote?: true
 }
 
-/**
- * Export formats in the order of the menus. `../exportNote.ts` writes them with the modules in `src/export/`.
- */
+/** Export formats in the order of the menus. `../exportNote.ts` writes them with the modules in `src/export/`. */
 const formats = [
   { format: 'md', name: 'Markdown', icon: FileText, isLeftOutOfOpenNote: true },
   { format: 'pdf', name: 'PDF', icon: FileType, isLeftOutOfOpenNote: true },
@@ -67,6 +65,5 @@ const ofTree = formats.map((entry) => exportCommand(`export_note_${entry.format}
 /** One command per format, with separate labels for the list and the tree. */
 export const exportCommands: readonly NoteCommand[] = [...ofList, ...ofTree]
 export const exportIdsOfList = ofList.map(({ id }) => id)
-/** For the menus of the open note. */
 export const exportsOfOpenNote = formats.filter((entry) => !('isLeftOutOfOpenNote' in entry)).map(inList)
 export const exportIdsOfTree = ofTree.map(({ id }) => id)

@@ -14,7 +14,6 @@ const commands = new Map<string, NoteCommand>(
   [setIcon, pin, favorite, lock, convertFormat, ...exportCommands].map((command) => [command.id, command]),
 )
 
-/** The menu items for a list of command ids. */
 export function noteCommandItems(ids: readonly string[], notes: readonly CommandNote[]): ContextMenuItem[] {
   return ids.flatMap((id) => {
     const command = commands.get(id)

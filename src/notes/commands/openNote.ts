@@ -22,7 +22,6 @@ interface OpenNoteOptions {
   summary?: Partial<PendingNoteSummary>
   /** The complete note, if it is already available. Nothing is loaded then. */
   note?: Note
-  /** Shows the note's folder in the list, or all notes when it is in none. */
   showsFolder?: boolean
   /** The previously open note has already saved its text. */
   hasLeft?: boolean

@@ -5,7 +5,6 @@ import { Menu, MenuItem } from '@/ui/Menu'
 import type { NoteCreateKind } from '../commands/createNote'
 
 interface NewNoteMenuProps {
-  /** The button that opens the menu. */
   trigger: ReactElement
   onPick(kind: NoteCreateKind): void
   open?: boolean

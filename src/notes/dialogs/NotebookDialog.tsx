@@ -20,7 +20,6 @@ interface NotebookDialogProps {
 
 interface NotebookPickerDialogProps extends Pick<NotebookDialogProps, 'open' | 'notebooks' | 'onPick' | 'onClose'> {}
 
-/** Asks for the notebook of a new note. */
 export function NotebookPickerDialog(props: NotebookPickerDialogProps) {
   const { t } = useTranslation()
   return (
@@ -33,7 +32,6 @@ export function NotebookPickerDialog(props: NotebookPickerDialogProps) {
   )
 }
 
-/** Dialog for choosing a notebook. */
 function NotebookDialog({ open, onPick, onClose, ...given }: NotebookDialogProps) {
   const { t } = useTranslation()
   /** The last props while open, so that the dialog keeps its content while it fades out. */
@@ -83,7 +81,6 @@ function NotebookDialog({ open, onPick, onClose, ...given }: NotebookDialogProps
 interface MoveNotesDialogProps {
   open: boolean
   noteTitle: string
-  /** Number of notes to move. */
   count?: number
   currentNotebookId: string
   notebooks: readonly Notebook[]

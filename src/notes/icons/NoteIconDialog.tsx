@@ -16,7 +16,6 @@ import '../texts'
 const noteIconPresets =
   '📝 📌 📚 💡 ✅ ⭐ 🔥 🎯 🚀 💻 🧠 📅 💼 🏠 ❤️ 🔖 📖 ✍️ 🗂️ 🔒 🌱 🎨 📊 🧩 🔬 🛠️ 🎵 🌍 💬 📎 🧪 ☕'.split(' ')
 
-/** Sets, changes or removes the user's own icon for a note. */
 export function NoteIconDialog({ noteId, onClose }: { noteId: string; onClose(): void }) {
   const { t } = useTranslation()
   const [first, setFirst] = useState(() => getCachedNoteIcon(noteId) ?? '')

@@ -17,7 +17,6 @@ export const setIcon: NoteCommand = {
   run: (_, [note]) => askedFor.set(note?.id ?? null),
 }
 
-/** Renders the dialog that `setIcon` opens. */
 export function NoteIconDialogHost() {
   const noteId = useObservableValue(askedFor)
   return noteId && <NoteIconDialog key={noteId} noteId={noteId} onClose={() => askedFor.set(null)} />

@@ -1,6 +1,5 @@
 const blocks = ['paragraph', 'heading', 'blockquote', 'listItem', 'taskItem', 'codeBlock']
 
-/** The plain text of a note, whatever its format. */
 export function notePlainText(content: string, contentText = ''): string {
   let text = contentText.trim()
   if (!text && content.trim()) {

@@ -3,7 +3,6 @@ import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import './texts'
 
-/** Whether a journal is personal or belongs to a workspace. */
 export interface JournalScope {
   kind: 'personal' | 'workspace'
   workspaceId: string | null
@@ -29,7 +28,6 @@ interface JournalEntry {
   scope: JournalScope['kind']
 }
 
-/** Returns the journal of a day, creating it if necessary. */
 export async function getOrCreateJournal(
   dateKey: string,
   { kind, workspaceId } = resolveJournalScope(),

@@ -68,7 +68,6 @@ export const JOURNAL_SLASH_ITEMS: readonly JournalSlashItem[] = [
   },
 ]
 
-/** The label, description and category of an entry. */
 export function journalItemTexts({ text }: JournalSlashItem): { label: string; description: string; category: string } {
   const say = (key: TextIn<'journal'>) => t(`journal.${key}`)
   return { label: say(`${text}.label`), description: say(`${text}.description`), category: say('category') }

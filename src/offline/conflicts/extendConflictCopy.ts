@@ -63,12 +63,10 @@ function sayingsOf(block: RichTextNode): string[] {
   return [parts?.join('').trim() ?? '']
 }
 
-/** Text written in a note that can't be merged into it. */
 interface Unfit {
   noteId: string
   page: string
   own: string
-  /** The note's current text. */
   note: string
   grownFrom: MergeBaseTexts
 }

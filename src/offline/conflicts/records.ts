@@ -142,7 +142,6 @@ export function recordNoteConflict(
   return record
 }
 
-/** Returns false if the storage is full. */
 function recordConflictQueueItem(
   noteId: string,
   payload: NotePayload,

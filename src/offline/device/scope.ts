@@ -1,9 +1,7 @@
 import { decodeTokenPayload, getAuthToken } from '@/api/session'
 import { addressKey } from '@/lib/webOrigin'
 
-/*
- * Everything stored on this device belongs to one server and one user, and is only read for that combination.
- */
+/* Everything stored on this device belongs to one server and one user, and is only read for that combination. */
 
 export interface Account {
   /** The result of `getServerScope`. */

@@ -27,7 +27,6 @@ export interface DraftChange {
   contentText: TextPatch
 }
 
-/** Fingerprints of the text that the server has confirmed. */
 export interface ConfirmedFingerprints extends TextFingerprints {
   /** The note's version, if this is its complete text. */
   version?: number
@@ -83,7 +82,6 @@ export function readDraftIndex(): string[] {
   return [...slots]
 }
 
-/** The draft slots that all pages have for a note. */
 export function listDraftSlots(noteId: string): string[] {
   return [...new Set([noteId, ...readDraftIndex().filter((slot) => slot.startsWith(`${noteId}~`))])]
 }

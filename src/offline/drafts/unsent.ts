@@ -26,7 +26,6 @@ import {
   takeOverDraft,
 } from './drafts'
 
-/** Text of a note that the server has not confirmed. */
 export interface QueuedText extends Omit<NotePayload, 'version'> {
   /** The server version the text was written against. Absent for a title alone, which fits any version. */
   baseVersion?: number
@@ -124,7 +123,6 @@ export function waitingTextOf(noteId: string): Omit<NotePayload, 'version'> | nu
   return item ? queuedPayloadOf(item) : null
 }
 
-/** Whether any page has queued text of the note. */
 export function isTextQueued(noteId: string): boolean {
   return loadOfflineQueue().some((item) => item.noteId === noteId && hasContentFields(item.body))
 }

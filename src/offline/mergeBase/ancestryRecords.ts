@@ -10,7 +10,6 @@ export interface NotePayload {
   version?: number
 }
 
-/** Fingerprints of a text. */
 export interface TextFingerprints {
   title?: string
   content?: string

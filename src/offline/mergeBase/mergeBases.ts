@@ -35,7 +35,6 @@ const baseTimeout = 3000
 let opening: Promise<IDBPDatabase<TextsSchema>> | null = null
 /** Texts by note and fingerprint, most recently used last. */
 const held = new Map<string, Map<string, string>>()
-/** Fingerprints of the server's texts, by note and version. */
 const serverTexts = new Map<string, Map<number, string>>()
 /** Merge bases that are about to be written to the database, by note. */
 const dueBases = new Map<string, { fingerprint: string; content: string; timer: ReturnType<typeof setTimeout> }>()

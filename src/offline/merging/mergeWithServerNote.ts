@@ -198,7 +198,6 @@ function earlierLines(
   })
 }
 
-/** The base's lines that the user has changed or removed. */
 function changedLines(
   { content = [] }: RichTextDocument,
   base: RichTextDocument,

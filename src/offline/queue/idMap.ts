@@ -2,9 +2,7 @@ import { getOfflineScope } from '../device/scope'
 import { readJson, removeKey, writeKey } from '../device/storageQuota'
 import { changeQueue } from './items'
 
-/*
- * Queues of earlier clients contain notes with local ids ("local-…"), which the server replaces by its own.
- */
+/* Queues of earlier clients contain notes with local ids ("local-…"), which the server replaces by its own. */
 
 export const isLocalNoteId = (noteId: string) => noteId.startsWith('local-')
 

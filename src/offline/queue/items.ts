@@ -87,7 +87,6 @@ export function markFeatureDisabled(noteId: string, scope?: string): void {
   }, scope)
 }
 
-/** The item's text. */
 export function queuedPayloadOf(item: OfflineQueueItem): Omit<NotePayload, 'version'> {
   const fields = ['title', 'content', 'contentText', 'contentFormat'] as const
   return Object.fromEntries(
@@ -186,7 +185,6 @@ export function notifyOnForeignChanges(): void {
   })
 }
 
-/** Listeners are called after changes made by this page. */
 export const onOwnChange = ownChanges.add
 
 /**

@@ -21,7 +21,6 @@ const keptFor = 10_000
 const maxPast = 8
 /** After this time (ms), windows have reported the writes that they have completed. */
 const checkDelay = 300
-/** Changes by item id. */
 const changes = new Map<string, Change>()
 let timer: ReturnType<typeof setTimeout> | undefined
 

@@ -122,7 +122,6 @@ function serverTitleOf(copy: Named, waiting: readonly OfflineQueueItem[]): strin
 
 const versionOf = ({ body }: OfflineQueueItem) => Number(body?.version ?? 0)
 
-/** Applies unsent changes to the server's list rows. */
 export function listItemsWithUnsentText(rows: readonly NoteListItem[]): NoteListItem[] {
   const waiting = new Set(loadOfflineQueue().map(({ noteId }) => noteId))
   return rows.map((row) => {

@@ -18,9 +18,7 @@ import { getAllNotes, getNote, isNoteDetailCached, putTextUnlessOlder } from '..
 import { localNoteWithUnsentText, serverNoteWithUnsentText } from './notesWithUnsentText'
 import { recallSpaceListing } from './spaceListing'
 
-/*
- * Reads ask the server first. The local copy is used if the server can't be reached or doesn't respond in time.
- */
+/* Reads ask the server first. The local copy is used if the server can't be reached or doesn't respond in time. */
 
 let showsOfflineData = false
 /** The local copy is shown after this time (ms) without a response. */
@@ -130,7 +128,6 @@ export function keepConfirmed(copy: Note): Note {
   return newest
 }
 
-/** Returns the local notes with all unsent changes applied. */
 export async function getLocalNotesWithUnsentText(): Promise<LocalNote[]> {
   const queue = loadOfflineQueue()
   const deleted = new Set(queue.flatMap(({ type, noteId }) => (type === 'deleteNote' ? noteId : [])))

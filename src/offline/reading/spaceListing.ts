@@ -29,7 +29,6 @@ interface Load {
 }
 
 let known: Known | null = null
-/** The latest load of each workspace. */
 const loads = new Map<string, Load>()
 /** Later loads wait no longer than this (ms) for an earlier one. */
 const loadTimeout = 15_000

@@ -10,7 +10,6 @@ export interface CodedError extends Error {
   /** The change is already in the offline queue: don't queue it again. */
   queued?: boolean
   noteId?: string
-  /** The server's current note. */
   server?: Note
   /** The version that the failed request was sent with. */
   saveBaseVersion?: number

@@ -35,7 +35,6 @@ export function serialQueue(next: UpdateNote): UpdateNote {
 
 interface SaveOutcome<Payload, Answer> {
   noteId: string
-  /** The version sent. */
   baseVersion: number
   /** The payload sent, which may include later ones. */
   payload: Payload

@@ -8,7 +8,6 @@ export interface DurabilitySnapshot {
 
 /** Counts the changes of one shared note that the server has not stored yet. */
 export function createDurabilityTracker() {
-  /** Number of changes in each operation. */
   const pending = new Map<string, number>()
   let localOnlyChanges = 0
   let lastPersistedAt: string | null = null

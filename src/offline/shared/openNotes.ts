@@ -3,9 +3,7 @@ import { YjsNoteProvider } from './provider'
 import { setMemoryOnly } from './sharedNotes'
 import { rememberOpened } from './unopened'
 
-/*
- * The open documents of this page. All panes that show a note share one, since the server distinguishes only pages.
- */
+/* The open documents of this page. All panes that show a note share one, since the server distinguishes only pages. */
 
 interface OpenNote {
   provider: YjsNoteProvider

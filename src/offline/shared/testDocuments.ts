@@ -2,9 +2,7 @@ import { vi } from 'vitest'
 import * as Y from 'yjs'
 import { base64ToBytes, bytesToBase64 } from '@/api/realtime'
 
-/*
- * For tests: an in-memory document server and its sockets.
- */
+/* For tests: an in-memory document server and its sockets. */
 
 interface Frame {
   type: string

@@ -61,7 +61,6 @@ export function isSameFile(cached: OfflineAttachment | undefined, { filename, mi
 
 type FileStores = ReturnType<typeof openFileStores>
 
-/** Opens a transaction on all stores that contain notes and their files. */
 export function openFileStores(db: LocalDb) {
   return db.transaction(['notes', 'meta', 'offlineAttachments', 'offlineAttachmentJobs'], 'readwrite')
 }

@@ -29,7 +29,6 @@ export const getAllTags = () => runWithFallback<Tag[]>('getAllTags', [], (db) =>
 
 export const putTags = (tags: readonly Tag[]) => putAll('tags', tags, 'putTags')
 
-/** Writes all values in one transaction. */
 export async function writeMeta(db: LocalDb, values: Record<string, unknown>): Promise<void> {
   const { store, done } = db.transaction('meta', 'readwrite')
   const updatedAt = Date.now()

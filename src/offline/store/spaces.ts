@@ -50,7 +50,6 @@ interface Placed {
   workspaceId?: string | null
 }
 
-/** Replaces the stored lists of a workspace. */
 export async function putListsOfSpace(
   db: LocalDb,
   space: WorkspaceId,

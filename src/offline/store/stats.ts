@@ -2,7 +2,6 @@ import { measureOfflineAttachments } from './attachments'
 import { forEachRecord, runWithFallback } from './db'
 import { isNoteDetailCached } from './notes'
 
-/** Amount of data that is available offline. */
 export interface OfflineStorageStats {
   /** Number of notes with their full text. */
   cachedNotes: number

@@ -74,7 +74,6 @@ let lastSyncAt: number | null = null
 let lacksWritesAlone = false
 const summaryListeners = createListeners<[summary: SyncSummary]>()
 let followsQueue = false
-/** null until known. */
 let memberships: readonly string[] | null = null
 /** The device may still have data of a workspace that the user has left. */
 let hasLeftSome = false
@@ -391,7 +390,6 @@ export async function syncNow({ isWished = false } = {}): Promise<SyncNowResult>
   }
 }
 
-/** Sends all queued writes of this device. */
 export const sendQueue = () => replayOfflineQueue(replayTransport)
 
 /**

@@ -12,10 +12,8 @@ type OfflineSyncStep =
   | 'ready'
   | 'error'
 
-/** The progress of the offline download. */
 export interface OfflineSyncState {
   state: OfflineSyncStep
-  /** The workspace that is being downloaded. */
   scopeKey: string | null
   scopeLabel: string | null
   completedNotes: number

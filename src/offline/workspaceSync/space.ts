@@ -26,7 +26,6 @@ export interface OfflineSyncScope {
   workspaceId: string | null
 }
 
-/** Values that stay the same during a run. */
 export interface RunContext {
   db: LocalDb
   settings: OfflineWorkspaceSettings

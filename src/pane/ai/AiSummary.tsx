@@ -15,7 +15,6 @@ import { noteText } from './noteText'
 import { promptFor } from './titleAndTags'
 import '../texts'
 
-/** A summary of the open note that can be copied or appended to it. */
 export function AiSummary({ note, controller, onClose }: NotePanelProps) {
   const { t } = useTranslation()
   const [summary, setSummary] = useState('')

@@ -33,7 +33,6 @@ export async function applyAiTitle(context: NoteContext, noteId: string): Promis
     if (!title) throw new Error(t('editor.aiTitleFailed'))
     const now = await readNote(noteId)
     if (now.title !== before.title) {
-      // The title was changed in the meantime.
       toast.info(t('aiTitles.titleWasChangedMeanwhile', { title }))
       return
     }

@@ -14,7 +14,6 @@ import { openTypingBuffer } from './typingBuffer'
  * editor, and text typed in between is kept.
  */
 
-/** The note's session. */
 interface WrittenNote {
   readonly noteId: string
   readonly note: Note

@@ -307,7 +307,6 @@ function findSharedWord(session: NoteSession, { title }: Note): HalfWord | null 
   return findHalfWord(typed, title, note.title)
 }
 
-/** Replaces the open note with the server's copy. */
 export function showServerNote(session: NoteSession, note: Note): void {
   const { store } = session
   if (!session.isShown) return

@@ -6,9 +6,7 @@ import { showServerNote } from './remote'
 import { saveAgain } from './save'
 import { type NoteSession, readUncommittedText, reportSyncStatus } from './state'
 
-/*
- * For operations that replace a note's whole text: conversion, restoring a version, splitting by headings.
- */
+/* For operations that replace a note's whole text: conversion, restoring a version, splitting by headings. */
 
 /** Saves everything typed to the server. If it rejects, don't replace the note's text. */
 export async function bringToServer(session: NoteSession): Promise<void> {

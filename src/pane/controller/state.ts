@@ -245,7 +245,6 @@ export class NoteSession {
   }
 }
 
-/** The note's session, or a new one. */
 export function openSession(note: Note, store: StoreAccess): NoteSession {
   const known = sessions.get(note.id)
   if (known?.store.actions === store.actions) return known

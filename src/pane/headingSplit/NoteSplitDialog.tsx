@@ -24,7 +24,6 @@ import './texts'
 
 const levels = [1, 2] as const
 
-/** Splits the open note at its headings, and can undo that. */
 export function NoteSplitDialog({ session, onClose }: { session: NoteSession; onClose(): void }) {
   const { t } = useTranslation()
   const app = useAppActions()

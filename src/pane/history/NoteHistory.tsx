@@ -1,7 +1,6 @@
 import type { NotePanelProps } from '../notePanelProps'
 import { VersionHistoryPanel } from './VersionHistoryPanel'
 
-/** The history of the note on screen. */
 export function NoteHistory({ note, controller, onClose }: NotePanelProps) {
   return (
     <VersionHistoryPanel

@@ -17,7 +17,6 @@ interface NoteOutlinePanelProps {
   onResetWidth(): void
 }
 
-/** The note's headings beside its text. */
 export function NoteOutlinePanel({
   headings,
   width,

@@ -1,7 +1,6 @@
 import { type PointerEvent, useCallback, useEffect, useRef, useState } from 'react'
 import { defaultOutlineWidth, readOutlineWidth, writeOutlineWidth } from './outlineWidth'
 
-/** The outline's width, and a handler for resizing it. */
 export function useOutlineWidth() {
   const [width, setWidth] = useState(readOutlineWidth)
   const endDrag = useRef<(() => void) | null>(null)

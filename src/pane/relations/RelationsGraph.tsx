@@ -19,7 +19,6 @@ interface RelationsGraphProps {
   onOpen(href: string): void
 }
 
-/** A graph of the notes linked with one note, or of all notes. */
 export function RelationsGraph({ noteId, onOpen }: RelationsGraphProps) {
   const { t } = useTranslation()
   const [scope, setScope] = useState<'local' | 'global'>('local')

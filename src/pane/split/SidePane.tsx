@@ -10,7 +10,6 @@ import { NoteNotice } from '../NoteNotice'
 import { useNoteActions } from '../noteActions'
 import '../texts'
 
-/** The note's state for the header of the pane. */
 export interface SideState {
   isSaving: boolean
   /** Read-only because of a lock, the trash or missing permissions, regardless of the header's switch. */

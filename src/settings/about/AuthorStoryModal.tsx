@@ -35,7 +35,6 @@ export function AuthorStoryModal({ open, onClose }: { open: boolean; onClose(): 
   )
 }
 
-/** Loads the document of the language when it is first opened. */
 function useStory(open: boolean, language: string) {
   const [texts, setTexts] = useState<Readonly<Record<string, string>>>({})
   const [failedFor, setFailedFor] = useState<string | null>(null)

@@ -23,7 +23,6 @@ import { useLatestRelease } from '../useLatestRelease'
 import { compareServerVersion, formatDesktopUpdateStatus, isUpgrade } from './versions'
 import '../texts'
 
-/** The versions of client and server, and the latest release. */
 export function VersionInfoPanel() {
   const { t } = useTranslation()
   const server = useServerVersion()

@@ -46,7 +46,6 @@ export function useUsers({ q, role, status }: UserFilters) {
 
   useEffect(() => () => void ask(), [ask])
 
-  /** Stable, but always loads with the current filters. */
   const newest = useLatest(load)
   return { users, isLoading, load: useCallback(() => newest.current(), []) }
 }

@@ -39,7 +39,6 @@ const icons: Partial<Record<ReleaseCategory, LucideIcon>> = {
   clipper: Globe,
 }
 
-/** The clients of the latest release by platform. */
 export function DownloadClientsPanel() {
   const { t } = useTranslation()
   const { release, lastFound, isLoading, reload } = useLatestRelease()

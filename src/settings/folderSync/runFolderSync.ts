@@ -35,7 +35,6 @@ interface FolderSyncRunResult extends FolderSyncCounters {
   ok: boolean
   folderId: string
   scanResult: FolderSyncScanResult | null
-  /** The run failed as a whole. */
   error?: string
 }
 

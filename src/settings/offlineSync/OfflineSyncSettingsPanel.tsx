@@ -28,7 +28,6 @@ const modeTexts = { all: 'modeAll', images: 'modeImages', none: 'modeNone' } as 
 const intervals = [1, 5, 15, 30, 60] as const
 const gigabyte = 2 ** 30
 
-/** Settings for offline copies of workspaces on this device. */
 export function OfflineSyncSettingsPanel() {
   const { t } = useTranslation()
   const progress = useOfflineSyncProgress()

@@ -26,7 +26,6 @@ export function useOfflineSyncSettings() {
   const [settings, setSettings] = useState(loadOfflineSyncSettings)
   return {
     settings,
-    /** Shows settings that were stored elsewhere. */
     setSettings,
     change: (changes: Partial<OfflineWorkspaceSettings>): void => {
       setSettings(updateOfflineSyncSettings(changes))

@@ -26,7 +26,6 @@ export function EndButton(props: Omit<ButtonProps, 'variant' | 'className'>) {
   return <Button {...props} variant="outline" className="border-danger/40 text-danger" />
 }
 
-/** A button that looks like a link. */
 export function LinkButton(props: Omit<ComponentProps<'button'>, 'type' | 'className'>) {
   return (
     <button

@@ -22,7 +22,6 @@ const systems: Marks = [
 
 const computers = systems.filter(([, name]) => ['Windows', 'macOS', 'Linux'].includes(name))
 
-/** A readable name for the device of a session. */
 export function sessionDeviceLabel(userAgent: string | null | undefined): string {
   if (!userAgent) return t('securitySettings.sessions.unknownUa')
   const parts = /sorna.*desktop/is.test(userAgent)

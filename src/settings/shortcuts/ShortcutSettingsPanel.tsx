@@ -41,7 +41,6 @@ interface Notice {
   text: string
 }
 
-/** Keyboard shortcuts of this device. */
 export function ShortcutSettingsPanel() {
   const { t } = useTranslation()
   const [query, setQuery] = useState('')

@@ -25,7 +25,6 @@ import { TokenRevealDialog } from './TokenRevealDialog'
 import { TokenUsageOverview } from './TokenUsageOverview'
 import './texts'
 
-/** Access tokens for other programs. */
 export function AccessTokensPage() {
   const { t } = useTranslation()
   const { tokens, availableScopes, isLoading, hasFailed, load } = useAccessTokens()

@@ -18,7 +18,6 @@ const trends = {
   flat: { tone: 'plain', Sign: Minus },
 } as const
 
-/** Requests with all tokens of the user. */
 export function TokenUsageOverview() {
   const { t } = useTranslation()
   const [days, setDays] = useState<number>(TOKEN_USAGE_DAY_RANGES[0])

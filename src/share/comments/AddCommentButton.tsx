@@ -10,7 +10,6 @@ import { openInlineComments } from './openComments'
 import { anchorOfSelection, type PendingSelectionComment } from './selection'
 import './texts'
 
-/** The comment button of the selection toolbars. */
 export function AddCommentButton({ editor, Button }: SelectionToolProps) {
   const { t } = useTranslation()
   const mayComment = useAppValue((state) => canCommentOnNote(findShownNote(state, editor.noteId)))

@@ -107,7 +107,6 @@ export const CommentThreadCard = memo(function CommentThreadCard({
   )
 })
 
-/** The commented passage. Pressing it scrolls to it. */
 function Quote({ comment, active, onClick }: { comment: NoteComment; active: boolean; onClick(): void }) {
   const anchor = parseCommentAnchor(comment.anchorData)
   if (!anchor) return null

@@ -13,7 +13,6 @@ import {
 } from '../unsentComment'
 import { type CommentAnchor, serializeCommentAnchor } from './anchor'
 
-/** An unsent comment. Each note has at most one. */
 export interface CommentDraft extends UnsentComment {
   /** null: the comment refers to the whole note. */
   anchor: CommentAnchor | null
@@ -23,7 +22,6 @@ export interface CommentDraft extends UnsentComment {
   noteTitle?: string
 }
 
-/** The comments of one note, and the unsent one. */
 export interface Conversation {
   comments: NoteComment[]
   state: 'unknown' | 'known' | 'failed'

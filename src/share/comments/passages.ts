@@ -15,7 +15,6 @@ export interface Passage {
   past: readonly CommentAnchor[]
 }
 
-/** The difference between two states of a text. */
 export interface TextDiff {
   before: string
   after: string

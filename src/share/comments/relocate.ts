@@ -16,7 +16,6 @@ export function anchoredText(kind: AnchoredText['kind'], text: string): Anchored
   return { kind, text, readLetters: () => (letters ??= readLetters(text)) }
 }
 
-/** The current position of a quote. */
 export interface AnchorMatch {
   start: number
   end: number

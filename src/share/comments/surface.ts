@@ -43,7 +43,6 @@ export function readEditorSurface(editor: MountedEditor): CommentEditorSurface {
   return { ...known, editor }
 }
 
-/** All mounted editors that show the note. */
 export function listEditorSurfaces(noteId: string): CommentEditorSurface[] {
   return mountedEditors()
     .filter((editor) => editor.noteId === noteId)
@@ -62,7 +61,6 @@ function flatten(document: Node): Pick<Flattened, 'text' | 'pieces'> {
   return { text, pieces }
 }
 
-/** Converts a position in the editor's document to an offset in the text. */
 export function textOffsetOf({ editor, pieces }: CommentEditorSurface, position: number): number {
   if (editor.kind === 'markdown') return position
   const piece = lastPiece(pieces, (piece) => piece.position <= position)

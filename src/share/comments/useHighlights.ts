@@ -6,7 +6,6 @@ import { clearCommentHighlights, paintCommentHighlights } from './highlights'
 /** Highlights are painted again after this pause in typing, in milliseconds. */
 const delay = 300
 
-/** Highlights the note's unresolved threads in all editors that show it. */
 export function useHighlights(
   noteId: string | undefined,
   comments: readonly NoteComment[],

@@ -123,7 +123,6 @@ export function SharedNoteOutline(props: OutlineProps) {
   )
 }
 
-/** The outline as a dialog, on narrow screens. */
 export function OutlineSheet({ onClose, onChoose, ...props }: OutlineProps & { onClose(): void }) {
   const { t } = useTranslation()
   return (

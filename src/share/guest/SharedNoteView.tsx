@@ -32,7 +32,6 @@ const frame = { '--share-header-offset': `${SHARE_HEADER_OFFSET}px` } as CSSProp
 
 const noHeadings: readonly SharedHeading[] = []
 
-/** A note as its guests see it. */
 export function SharedNoteView({ shareToken, askName }: { shareToken: string; askName: AskForName }) {
   const { t } = useTranslation()
   const shared = useSharedNote(shareToken)

@@ -45,7 +45,6 @@ const zoom: ZoomRules = {
 /** Lets the browser paint the beginning of a long text before the rest is added, in milliseconds. */
 const restDelay = 50
 
-/** The text of a shared note, read-only. */
 export function SharedText({ copy, onDrawn }: SharedTextProps) {
   const { content, contentFormat } = copy
   const [shown, setShown] = useState<OpenPictures | null>(null)

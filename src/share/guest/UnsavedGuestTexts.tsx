@@ -17,7 +17,6 @@ interface AsideTextsProps {
   onDrop(draft: GuestDraft): void
 }
 
-/** Lists the guest's unsaved drafts, to continue, copy or discard. */
 export function UnsavedGuestTexts({ drafts, savedTitle, isContinuable, onContinue, onDrop }: AsideTextsProps) {
   const { t } = useTranslation()
   const [shown, setShown] = useState<GuestDraft | null>(null)

@@ -12,7 +12,6 @@ export interface GuestDraft extends Omit<SharedNoteUpdate, 'guestName'> {
 }
 
 interface GuestDrafts {
-  /** Being sent to the server. */
   pending: GuestDraft | null
   /** Drafts that are no longer sent: editing ended before they were saved, or another user's text replaced them. */
   aside: readonly GuestDraft[]

@@ -118,7 +118,6 @@ export function useSharedNote(shareToken: string) {
     version,
     hasNewVersion,
     setNewVersion,
-    /** Loads the link and the note again. */
     open,
     submitSharePassword,
     refreshSharedContent,

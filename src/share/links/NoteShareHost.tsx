@@ -4,7 +4,6 @@ import { lazyDialog } from '@/ui/lazyComponent'
 
 const NoteShareDialog = lazyDialog(async () => (await import('./NoteShareDialog')).NoteShareDialog)
 
-/** Opens the share dialog on `sorna:share-note`. */
 export function NoteShareHost() {
   const [shared, setShared] = useState<SornaEvents['sorna:share-note'] | null>(null)
   useEffect(() => on('sorna:share-note', (note) => note && setShared(note)), [])

@@ -26,7 +26,6 @@ import './texts'
 
 const columns = ['noteAndLink', 'status', 'permission', 'security', 'access', 'expiry', 'actions'] as const
 
-/** Lists all share links that the user can manage. */
 export function ShareManagementPage() {
   const { t } = useTranslation()
   const { publicOrigin, linkOf } = usePublicOrigin()

@@ -4,7 +4,6 @@ import { lazyDialog } from '@/ui/lazyComponent'
 
 const NotebookShareDialog = lazyDialog(async () => (await import('./NotebookShareDialog')).NotebookShareDialog)
 
-/** Opens the share dialog on `sorna:share-notebook`. */
 export function NotebookShareHost() {
   const [notebook, setNotebook] = useState<SornaEvents['sorna:share-notebook'] | null>(null)
   useEffect(() => on('sorna:share-notebook', (shared) => shared && setNotebook(shared)), [])

@@ -9,7 +9,6 @@ export interface SharedFolder {
   workspaceId: string | null
 }
 
-/** Who can open a notebook besides its members. */
 export type NotebookShareScope = 'private' | 'invite' | 'public'
 
 export const isFlagSet = (flag: unknown) => flag === 1 || flag === true

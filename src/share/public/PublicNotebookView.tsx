@@ -41,7 +41,6 @@ import './texts'
 const frame = { '--share-header-offset': '24px' } as CSSProperties
 const noHeadings: readonly SharedHeading[] = []
 
-/** The public page of a notebook. */
 export function PublicNotebookView({ token }: { token: string }) {
   const { t } = useTranslation()
   const notebook = usePublicNotebook(token)

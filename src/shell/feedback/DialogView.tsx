@@ -16,7 +16,6 @@ interface DialogViewProps {
   isTop: boolean
   onCancel(): void
   onConfirm(value?: string): void
-  /** Called when the dialog is in the document. */
   onReady(): void
   /** Called after the dialog was removed, to restore the focus. */
   onClosed(): void

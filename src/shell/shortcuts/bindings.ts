@@ -38,7 +38,6 @@ function getShortcutBindings(id: string, platform?: ShortcutPlatform, surface?: 
   return command ? resolveShortcutBindings(command, platform, surface) : []
 }
 
-/** The user's shortcuts for the command, or the defaults. */
 function resolveShortcutBindings(
   command: ShortcutCommand,
   platform: ShortcutPlatform = detectShortcutPlatform(),
@@ -76,7 +75,6 @@ interface ShortcutConflict {
   customizable: boolean
 }
 
-/** Other commands that already use the chord. */
 export function findShortcutConflicts(id: string, chord: Chord, platform: ShortcutPlatform): ShortcutConflict[] {
   const command = getShortcutDefinition(id)
   if (!command) return []

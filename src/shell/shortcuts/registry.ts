@@ -75,7 +75,6 @@ export const getShortcutDefinition = (id: string) => commandsById.get(id)
 
 export const shortcutCategoryLabelOf = (category: ShortcutCategory) => t(`shortcuts.groups.${category}`)
 
-/** Ids of the commands that have texts of their own. */
 type NamedId = TextIn<'shortcuts.commands'> extends infer Name ? (Name extends `${infer Id}.label` ? Id : never) : never
 
 function command(

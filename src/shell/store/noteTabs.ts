@@ -1,6 +1,5 @@
 import type { Flag, Note } from '@/api/records'
 
-/** The fields of an open note that its tab and menu need. */
 export interface NoteTab {
   id: string
   title: string

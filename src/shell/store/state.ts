@@ -14,11 +14,9 @@ export type ViewMode = ListViewMode | PageViewMode
 
 export type SyncStatus = 'idle' | 'saving' | 'saved' | 'queued' | 'error' | 'offline'
 
-/** The note in the side pane. */
 export interface EditorSplitState {
   noteId: string
   direction: 'right' | 'down'
-  /** The shown note, after it has loaded. */
   note?: Note
 }
 
@@ -28,7 +26,6 @@ export interface PendingNoteSummary {
   contentFormat?: Note['contentFormat']
 }
 
-/** Progress of the note that is being opened. */
 export interface NoteLoadingState {
   /** 0 while idle. */
   requestId: number
@@ -41,7 +38,6 @@ export interface NoteLoadingState {
   error: string | Error | null
 }
 
-/** A notebook shared by another user. */
 export type SharedNotebook = Notebook & { canCreate: boolean }
 
 export interface AppState {
@@ -49,7 +45,6 @@ export interface AppState {
   notebooks: Notebook[]
   /** Notebooks shared by other users. Never part of `notebooks`. */
   sharedNotebooks: readonly SharedNotebook[]
-  /** The rows of the note list. */
   notes: NoteListItem[]
   activeNote: Note | null
   tags: Tag[]
@@ -131,7 +126,6 @@ export function createInitialAppState(): AppState {
   }
 }
 
-/** Stores the layout for the next start. */
 export function storeLayout(before: AppState, after: AppState): void {
   if (after.sidebarWidth !== before.sidebarWidth) writeLocalStorage(sidebarWidthKey, String(after.sidebarWidth))
   if (after.noteListWidth !== before.noteListWidth) writeLocalStorage(noteListWidthKey, String(after.noteListWidth))

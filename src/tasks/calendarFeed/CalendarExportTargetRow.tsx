@@ -11,7 +11,6 @@ import '../texts'
 
 interface CalendarExportTargetRowProps {
   target: CalendarExportTarget
-  /** An action on this target is running. */
   loading: boolean
   onEdit(): void
   onDelete(): void

@@ -6,7 +6,6 @@ import { announce } from '@/lib/events'
 import { listWaitingPlans, readPlanning } from '../offline/planning'
 import { sendPlanning } from '../offline/sendPlanning'
 
-/** A captured task that hasn't been organized yet. */
 export interface TaskInboxItem extends Task {
   captureExcerpt: string | null
   inboxAt: string

@@ -29,7 +29,6 @@ interface DependencyAreaProps {
 
 const maxShown = 500
 
-/** The task's predecessors and successors. */
 export function DependencyArea({ task, allTasks, dependencies, onApply, onCreate, onDelete }: DependencyAreaProps) {
   const { t } = useTranslation()
   const [chosen, setChosen] = useState('')

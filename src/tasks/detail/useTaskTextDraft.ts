@@ -18,7 +18,6 @@ interface TypedTextOptions {
   taskId: string
   field: 'title' | 'description'
   stored: string
-  /** The task's title. */
   name: string
   /** Whether the list still contains the task. */
   isListed: boolean
@@ -130,7 +129,6 @@ export function useTaskTextDraft({ taskId, field, stored, name, isListed, isGone
   return { text, area, ...actions }
 }
 
-/** A typed text with its merge base. */
 class Typing {
   text: string
   private base: string

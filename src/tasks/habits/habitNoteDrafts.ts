@@ -4,7 +4,6 @@ import { dateKeyFromToday, toDateKey } from '@/lib/dateKeys'
 import { mergeOrphanedTexts } from '@/lib/mergeOrphanedTexts'
 import { openUnsentStore, pageId, type UnsentRecord } from '@/offline'
 
-/** The day and status of a check-in. */
 export interface CheckinEntry {
   checkinDate: string
   status: CheckinStatus

@@ -28,7 +28,6 @@ interface LabelsDialogProps {
 
 const maxListed = 100
 
-/** Creates, edits and deletes the labels of the space. */
 export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
   const { t } = useTranslation()
   const [edited, setEdited] = useState<string | null>(null)

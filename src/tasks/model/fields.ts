@@ -18,7 +18,6 @@ export function withTimeOf(earlier: DateText, day: string): string {
   return time ? `${day}T${time}` : day
 }
 
-/** The date fields of a task. */
 type TaskDates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
 
 export const isAllDayTask = (task: TaskDates) => taskScheduleKind(task) === 'all-day'
@@ -47,7 +46,6 @@ export function isStartAfterDue(start: DateText, dueDate: DateText, dueAt: DateT
   return from.includes('T') && to.includes('T') && from > to
 }
 
-/** The day of `dueAt` or `dueDate`. */
 export function taskDueDay({ dueAt, dueDate }: Pick<Task, 'dueAt' | 'dueDate'>): string | null {
   return taskDatePart(dueAt) || taskDatePart(dueDate) || null
 }

@@ -1,7 +1,6 @@
 import type { Task } from '@/api/routes/tasks'
 import { clampTaskInteger } from './fields'
 
-/** Task fields that only the server sets. */
 type GivenField =
   ('id' | 'userId' | 'workspaceId' | 'createdAt' | 'updatedAt') | ('activeReminderCount' | 'creatorName' | 'clientKey')
 

@@ -30,7 +30,6 @@ interface TaskMonthCalendarProps {
 const maxChipLength = 12
 const maxChips = 2
 
-/** A month calendar of due tasks, with the tasks of the selected day next to it. */
 export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonthCalendarProps) {
   const { t } = useTranslation()
   const today = useToday()

@@ -48,7 +48,6 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   /** Whether there are pending changes other than those being sent. */
   const isWaiting = () => loadTaskOfflineState(scopeNow()).queue.some((op) => !isUnderWay(op) && !op.isOrphan)
 
-  /** The number of pending changes in all spaces. */
   function pending(): number {
     return waitingScopes(scopeNow())
       .flatMap((space) => loadTaskOfflineState(space).queue)

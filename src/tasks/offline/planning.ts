@@ -75,7 +75,6 @@ export interface WaitingPlan extends PlanChange {
   reminders?: readonly number[]
 }
 
-/** Pending changes to the inbox and to day plans. */
 export const waitingPlans = () => openUnsentStore<WaitingPlan>('task-plans')
 
 /** Whether the change refers to tasks that the server hasn't created yet. */

@@ -7,7 +7,6 @@ import { loadTaskOfflineState, resolveMappedId, type TaskScope, waitingScopes } 
 import type { TaskOfflineOp } from './windowRecords'
 import '../texts'
 
-/** A change that the server rejected. The user has to retry or discard it. */
 export interface RefusedChange {
   id: string
   kind: TaskOfflineOp['kind']

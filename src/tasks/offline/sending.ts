@@ -58,7 +58,6 @@ export interface Write<T> {
 interface Read<T> {
   /** `clientKeys`: keys of pending creations, which the response may already contain. */
   ask(clientKeys: readonly string[]): Promise<T>
-  /** Stores the response in the copy. */
   keep(state: TaskOfflineState, answer: T): TaskOfflineState
   /** The caller's result, from the copy. */
   show(state: TaskOfflineState, answer?: T): T

@@ -41,7 +41,6 @@ export interface TaskOfflineState {
   updatedAt: number
 }
 
-/** One space of one user on one server. */
 export interface TaskScope {
   server: string
   user: string

@@ -5,9 +5,7 @@ import { getOfflineScope, isOtherPageOpen, openUnsentStore, pageId, type UnsentR
 import { newOp } from './changes'
 import type { TaskOfflineOp } from './windowRecords'
 
-/*
- * Drafts of new tasks and subtasks, stored per space. They are restored after navigation and after a crash.
- */
+/* Drafts of new tasks and subtasks, stored per space. They are restored after navigation and after a crash. */
 
 export interface SubtaskDraft {
   /** The id of the input field, which stays the same when the parent task gets its server id. */

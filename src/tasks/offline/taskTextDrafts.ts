@@ -4,10 +4,8 @@ import { createObservableValue } from '@/lib/observableValue'
 import { openUnsentStore, pageId, type UnsentRecord } from '@/offline'
 import type { TaskOfflineOp } from './windowRecords'
 
-/** An unsaved title or description. */
 export interface TaskTextDraft {
   taskId: string
-  /** The task's title. */
   name?: string
   workspace: string
   field: 'title' | 'description'

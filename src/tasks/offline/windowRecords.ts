@@ -4,7 +4,6 @@
  */
 
 interface KeptOp extends TaskOfflineOp {
-  /** Its position in the queue. */
   place: number
   /** When this version was written. */
   formedAt: number
@@ -23,7 +22,6 @@ export interface PendingOps {
   idMap: Record<string, string>
 }
 
-/** A pending change. */
 export interface TaskOfflineOp {
   /** Also the idempotency key (`clientKey`) of a creation. */
   id: string

@@ -99,7 +99,6 @@ export function TaskCenterPage({ openedId = null }: { openedId?: string | null }
     ? (projects.projects.find(({ id }) => id === selectedProjectId)?.name ?? t('tasks.allTasks'))
     : t(filterLabel)
   const showProject = (projectId: string | null) => view.show({ filter: 'all', projectId })
-  /** Deletes a project; its tasks are kept without a project. */
   const deleteProject = async (id: string) => {
     await projects.deleteProject(id)
     await list.reload()

@@ -18,7 +18,6 @@ interface TaskDialogsProps {
 
 const { ReminderCenter } = planningScreens
 
-/** Renders the open dialog of the task page. */
 export function TaskDialogs({
   dialog,
   projects,

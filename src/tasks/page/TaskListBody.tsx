@@ -45,7 +45,6 @@ export function TaskListBody({
   const { listed, rows, isTree } = shown
   const ordered = useMemo(() => (isSortedByDue ? [...listed].sort(compareTasksByDue) : listed), [listed, isSortedByDue])
 
-  // Tasks added during loading are already shown.
   const isWaiting = tasks.length === 0
   if (isWaiting && list.state === 'loading') {
     return (

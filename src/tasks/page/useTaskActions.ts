@@ -10,7 +10,6 @@ import '../texts'
 
 export type TaskActions = ReturnType<typeof useTaskActions>
 
-/** User actions on the listed tasks. */
 export function useTaskActions(list: TaskList, view: TaskView, { listed }: ShownTasks) {
   const { chosenIds, setChosenIds, setOpenId, touch } = view
 

@@ -2,7 +2,6 @@ import { useState } from 'react'
 import { useObservableValue } from '@/lib/observableValue'
 import { taskDraft } from '../offline/taskDrafts'
 
-/** The draft of a new task. */
 export function useTaskDraft() {
   const [line] = useState(() => taskDraft())
   const [setTyped] = useState(() => (next: string | ((text: string) => string)) => {

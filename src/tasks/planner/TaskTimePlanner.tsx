@@ -60,7 +60,6 @@ export function TaskTimePlanner(props: PlanProps) {
   const [stored, setStored] = useState<readonly PlannedBlock[]>([])
   /** false: the day was never loaded on this device, so its content is unknown. */
   const [isRead, setRead] = useState(false)
-  /** The day of the time blocks in `stored`. */
   const loadedDay = useRef('')
   const [isLoading, setLoading] = useState(true)
   const [isSaving, setSaving] = useState(false)
@@ -73,7 +72,6 @@ export function TaskTimePlanner(props: PlanProps) {
   const { run, changed } = useFreshLoad()
   /** Time blocks are personal, but a task's estimate is shared and needs write access. */
   const mayWrite = useMayWriteInSpace()
-  /** Another day may be shown when a response arrives. */
   const shownDay = useLatest(day)
 
   // Switches to the new day when left open overnight.
@@ -457,7 +455,6 @@ function HoursFields({ start, length, onStart, onLength }: HoursFieldsProps) {
 
 interface BlockCardProps {
   block: PlannedBlock
-  /** The shown day. */
   day: string
   isOverlapping: boolean
   isEdited: boolean

@@ -67,7 +67,6 @@ export function nextHalfHourStart(now = new Date()): string {
 
 export const formatClockTime = (instant: string) => clockOf(new Date(instant))
 
-/** Minutes covered by at least one block. */
 export function occupiedMinutes(blocks: readonly Pick<TimeBlock, 'startAt' | 'endAt'>[]): number {
   let covered = 0
   let until = Number.NEGATIVE_INFINITY

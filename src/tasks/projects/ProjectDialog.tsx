@@ -60,7 +60,6 @@ interface ColorSwatchesProps {
   onChange(color: string): void
 }
 
-/** A colour picker for projects and labels. */
 export function ColorSwatches({ label, value, onChange }: ColorSwatchesProps) {
   return (
     <div role="radiogroup" aria-label={label} className="flex flex-wrap gap-2">

@@ -40,7 +40,6 @@ interface ProjectPickerSheetProps extends Pick<TaskProjects, 'projects' | 'selec
   onClose(): void
 }
 
-/** The list of projects on phones. */
 export function ProjectPickerSheet({
   projects,
   selectedProjectId,

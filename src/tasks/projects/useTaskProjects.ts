@@ -48,7 +48,6 @@ export function useTaskProjects() {
         if (loaded) setProjects(loaded)
         return loaded
       },
-      /** Creates a project and filters the list by it. */
       createProject: async (name: string) => {
         const project = await attempt('create', () => api.createTaskProject({ name }))
         if (project) {

@@ -32,7 +32,6 @@ interface ReminderCenterProps {
 const icons = { missed: BellRing, today: AlarmClock, upcoming: CalendarClock, disabled: BellOff }
 const tones = { missed: 'danger', today: 'warning', upcoming: 'plain', disabled: 'plain' } as const
 
-/** Upcoming and missed reminders. */
 export function ReminderCenter({ open, onClose, onSelectTask, onChanged }: ReminderCenterProps) {
   const { t } = useTranslation()
   const [overview, setOverview] = useState<ReminderOverview | null>(null)

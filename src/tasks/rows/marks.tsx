@@ -5,7 +5,6 @@ import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { isDone } from '../model/tree'
 import '../texts'
 
-/** Priorities in display order. */
 export const taskPriorities = [
   { value: 3, labelKey: 'tasks.high', color: 'text-danger' },
   { value: 2, labelKey: 'tasks.medium', color: 'text-warning' },

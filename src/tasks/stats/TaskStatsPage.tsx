@@ -20,7 +20,6 @@ import '../texts'
 const maxEvents = 10_000
 const maxRecent = 80
 
-/** Statistics of tasks and habits. */
 export function TaskStatsPage(props: TaskStatsPageProps) {
   const { tasks, taskStats, habits, habitStats, checkins, loading, onRefresh } = props
   const { t } = useTranslation()

@@ -291,7 +291,6 @@ export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdat
   )
 }
 
-/** The Sunday of the current week. */
 const thisWeek = () => dateKeyFromToday(-new Date().getDay())
 
 function colorOf(task: Task, projects: readonly TaskProject[]): string {

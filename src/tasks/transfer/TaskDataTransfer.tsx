@@ -4,7 +4,6 @@ import { lazyDialog } from '@/ui/lazyComponent'
 
 const TaskDataTransferDialog = lazyDialog(async () => (await import('./TaskDataTransferDialog')).TaskDataTransferDialog)
 
-/** Listens for requests to open the transfer dialog, and renders it. */
 export function TaskDataTransfer() {
   /** Used as a key, so that the dialog is reset each time it opens. */
   const [opening, setOpening] = useState(0)

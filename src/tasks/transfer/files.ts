@@ -8,7 +8,6 @@ import { readTaskCsv } from './csv'
 import { summarizeTaskBackup, TASK_BACKUP_MAX_FILE_BYTES, type TaskBackup, validateTaskBackupV2 } from './format'
 import './texts'
 
-/** Reads and validates a JSON, CSV or ZIP file. */
 export async function readTaskTransferFile(file: File): Promise<TaskImportPreview> {
   const isZip = /\.zip$/i.test(file.name) || /zip/i.test(file.type)
   return isZip ? (await import('./archive')).readTaskArchive(file) : readTaskBackupFile(file)

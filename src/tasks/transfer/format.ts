@@ -94,7 +94,6 @@ export interface TaskBackupSummary {
 const maxProjects = 500
 const maxTasks = 5000
 const maxRelations = 20_000
-/** Maximum number of labels per task. */
 const maxLabels = 100
 export const TASK_BACKUP_MAX_FILE_BYTES = 10 * 2 ** 20
 /** The server's limits, so that no text is truncated. */

@@ -6,7 +6,6 @@ import type { TaskBackupTask } from './format'
 import lostPicture from './lostPicture.png'
 import './texts'
 
-/** An archived image from a task's title or description. */
 export interface TaskArchiveImage {
   sourceAttachmentId: string
   taskSourceId: string

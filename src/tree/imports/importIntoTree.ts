@@ -14,7 +14,6 @@ import { getNodeAncestors, type KnowledgeTreeNode } from '../model'
 import { nodeTitle } from '../nodeTitle'
 import './texts'
 
-/** The target of an import. */
 interface TreeImportContext {
   /** null: the root. */
   parent: KnowledgeTreeNode | null
@@ -75,7 +74,6 @@ export async function importWechatArticleIntoKnowledgeTree(context: TreeImportCo
   }
 }
 
-/** Imports files that were dropped on a node. */
 export function importDroppedTreeFiles(context: TreeImportContext, dropped: readonly File[]): Promise<string | null> {
   const files = dropped.filter(({ name }) => isMarkdownName(name) || isDocxName(name))
   if (files.length === 0) {

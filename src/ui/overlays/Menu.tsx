@@ -8,7 +8,6 @@ import { useReturnToText } from '../returnFocus'
 import { swallowTapOutside } from '../tapOutside'
 
 export interface MenuProps {
-  /** The button that opens it. */
   trigger: ReactElement
   /** `MenuItem`, `MenuCheckItem`, `MenuRadioGroup`, `MenuSub`, `MenuLabel`, `MenuSeparator`. */
   children: ReactNode

@@ -7,7 +7,6 @@ import { useReturnToText } from '../returnFocus'
 import { swallowTapOutside } from '../tapOutside'
 
 export interface PopoverProps {
-  /** The button that opens it. */
   trigger: ReactElement
   /** Name for screen readers. */
   label: string

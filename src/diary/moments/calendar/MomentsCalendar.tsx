@@ -25,7 +25,6 @@ import { findMood } from '../moods'
 import '@/diary/texts'
 
 interface MomentsCalendarProps {
-  /** The day selected last. */
   day: string
   onDayChange(day: string): void
   onClose(): void
@@ -36,7 +35,6 @@ interface MomentsCalendarProps {
 const pageSize = 200
 export const weekdayKeys = ['mon', 'tue', 'wed', 'thu', 'fri', 'sat', 'sun'] as const
 
-/** Calendar of a month with the moments of the selected day beside it. */
 export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLocateItem }: MomentsCalendarProps) {
   const { t } = useTranslation()
   const [workspaceId] = useState(getCurrentWorkspace)

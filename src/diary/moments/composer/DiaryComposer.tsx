@@ -10,7 +10,6 @@ import { MediaTiles, MomentControls } from './MomentControls'
 import '@/diary/texts'
 
 interface DiaryComposerProps {
-  /** The space for which the composer was opened. */
   workspaceId: string
   autoFocus: boolean
 }

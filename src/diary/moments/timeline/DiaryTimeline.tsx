@@ -35,7 +35,6 @@ interface DiaryTimelineProps {
   onOpenCalendar(): void
   /** A moment to scroll to. The list starts with its day. */
   located: LocatedMoment | null
-  /** The composer gets the focus. */
   isWriting: boolean
 }
 

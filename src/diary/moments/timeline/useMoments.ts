@@ -21,7 +21,6 @@ interface Page {
   nextCursor: string | null
   /** The first day shown; `null` for the newest. */
   upTo?: string | null
-  /** The filters with which the page was loaded. */
   listed?: DiaryFilters
 }
 

@@ -204,7 +204,6 @@ function Tool({ icon: Icon, className, children, ...rest }: ToolProps) {
 
 interface ToolPopupProps {
   button: ComponentProps<'button'>
-  /** Label of the popup for screen readers. */
   label: string
   align?: 'start' | 'end'
   className: string

@@ -131,7 +131,6 @@ function openLinkBeside(event: MouseEvent): void {
 
 const stop = (event: MouseEvent) => event.stopPropagation()
 
-/** null while the latest source is being rendered. */
 function useRenderedDiagram(source: string): MermaidRenderResult | null {
   const { resolvedTheme } = useTheme()
   const [result, setResult] = useState<MermaidRenderResult | null>(null)

@@ -4,7 +4,6 @@ import { Selection } from '@tiptap/pm/state'
 import { isEditorWritable } from '../../isEditorWritable'
 import { paragraphsOf } from '../../plainText'
 
-/** Replaces a code block with one paragraph for each line. */
 export function dissolveCodeBlock(editor: Editor, position: number, node: Node): boolean {
   if (!isEditorWritable(editor)) return false
   const paragraphs = paragraphsOf(editor.schema, node.textContent)

@@ -178,7 +178,6 @@ function selectDiagramBeside(view: EditorView, $caret: ResolvedPos, direction: 1
   const { tr } = state
   const container = $caret.node(-1)
   const index = $caret.index(-1)
-  // Removes the empty line that the caret leaves.
   const isLeft = !isArrow && $caret.parent.content.size === 0 && container.canReplace(index, index + 1)
   if (isLeft) tr.delete($caret.before(), $caret.after())
   view.dispatch(tr.setSelection(NodeSelection.create(tr.doc, tr.mapping.map(place))).scrollIntoView())

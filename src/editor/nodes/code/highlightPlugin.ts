@@ -16,7 +16,6 @@ interface HighlightSegment {
   classes: string
 }
 
-/** A text block with its position. */
 interface Line {
   node: Node
   pos: number
@@ -111,7 +110,6 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
     const touched = touchedLines(transaction)
     const changed = touched.filter(isCode)
     if (changed.length === 0 && transaction.before === plain) plain = transaction.doc
-    // Removes the decorations of code that became a paragraph.
     const old = touched.flatMap(({ node, pos }) => decorations.find(pos, pos + node.nodeSize))
     const isColored = highlighter && isEditorCapabilityEnabled('syntax-highlight')
     if (changed.length === 0 || !isColored) {

@@ -5,7 +5,6 @@ import { openNoteLink } from './openNoteLink'
 import { useNoteLinkResolution } from './useNoteLinkResolution'
 import '@/editor/texts'
 
-/** Shows the current text of a block from another note. */
 export function BlockEmbedCard({ href }: { href: string }) {
   const { t } = useTranslation()
   const { isLoading, data } = useNoteLinkResolution(href)

@@ -22,7 +22,6 @@ interface HoveredLink {
   left: number
 }
 
-/** Shows a preview of the linked note while the pointer is on a note link. */
 export function NoteLinkHoverPreview({ root }: { root: HTMLElement }) {
   const [link, setLink] = useState<HoveredLink | null>(null)
   const [isInside, setInside] = useState(false)

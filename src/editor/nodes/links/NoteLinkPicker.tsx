@@ -52,7 +52,6 @@ interface NoteLinkTitleOptions {
 interface NoteLinkPickerProps {
   /** Viewport coordinates below the caret; `lineTop` is the top of its line. */
   position: { top: number; left: number; lineTop: number }
-  /** The text typed after `[[`. */
   query: string
   /** The note being edited. The search covers its space, and new notes are created in its folder. */
   source: Pick<Note, 'id' | 'notebookId'> & Partial<Pick<Note, 'userId' | 'workspaceId'>>

@@ -22,7 +22,6 @@ export interface ShownVideo {
   session: EditorSession | null
 }
 
-/** An entry of the video's action sheet on phones. */
 interface VideoAction {
   name: TextIn<'video'>
   icon: LucideIcon

@@ -1,4 +1,3 @@
-/** An image from the RTF version of the clipboard. */
 export interface RtfPicture {
   type: 'image/png' | 'image/jpeg'
   bytes: Uint8Array<ArrayBuffer>

@@ -5,7 +5,6 @@ export interface TimeOfDay {
   minute: number
 }
 
-/** Shared by all matchers of one text. */
 export interface Context {
   text: string
   now: Date
