@@ -54,7 +54,7 @@ test('keeps the changes of two administrators with outdated dialogs', async () =
   await mine.getByLabel('SMTP server', { exact: true }).fill('mine.example.com')
   await mine.getByLabel('Sender name').fill('Garden')
   await mine.getByRole('button', { name: 'Save settings' }).last().click()
-  await mine.getByText(/Somebody else has changed/).waitFor(wait)
+  await mine.getByText(/Someone else changed/).waitFor(wait)
   expect(await mine.getByLabel('SMTP server', { exact: true }).inputValue()).toBe('theirs.example.com')
   await mine.getByRole('button', { name: 'Save settings' }).last().click()
   await mine.getByText('SMTP settings saved.').waitFor(wait)

@@ -323,14 +323,17 @@ it('can undo the deletion of a task for a moment, and then deletes it even if th
   expect(await row(page, 'Long plans').count()).toBe(0)
   await expect.poll(titles, { timeout: 40_000 }).not.toContain('Long plans')
 
-  await world.request('/tasks', { method: 'POST', body: { title: 'Long plans' } })
+  const { id: newId } = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Long plans' } })
   await row(page, 'Long plans').waitFor()
   await page.clock.install()
   await remove()
   await page.getByRole('button', { name: 'Undo' }).click()
   await row(page, 'Long plans').waitFor()
   const deletions: string[] = []
-  page.on('request', (request) => request.method() === 'DELETE' && deletions.push(request.url()))
+  page.on(
+    'request',
+    (request) => request.method() === 'DELETE' && request.url().includes(newId) && deletions.push(newId),
+  )
   await page.clock.runFor(60_000)
   await page.evaluate(() => fetch('/api/health'))
   expect(deletions).toEqual([])

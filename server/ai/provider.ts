@@ -21,14 +21,16 @@ export interface ModelMessage {
 
 export type Provider = ReturnType<typeof createProvider>
 
-/** Long, because local models may have to be loaded first. */
-const silenceTimeout = 3 * 60_000
-const maxListLength = 30_000
-const maxAnswerSize = 64 * 2 ** 20
+/** Milliseconds. Long, because local models may have to be loaded first. */
+const responseTimeout = 3 * 60_000
+/** Milliseconds. */
+const listTimeout = 30_000
+/** Bytes. */
+const maxResponseSize = 64 * 2 ** 20
 const maxReasonLength = 500
 const unreachable = { en: 'The AI service cannot be reached.', zh: '无法连接 AI 服务' }
 const tooSlow = { en: 'The AI service did not answer.', zh: 'AI 服务长时间没有响应' }
-const brokenOff = { en: 'The AI service broke off its answer.', zh: 'AI 服务中断了回答' }
+const interrupted = { en: 'The AI service broke off its answer.', zh: 'AI 服务中断了回答' }
 
 export function createProvider(configuration: Configuration) {
   /**
@@ -59,28 +61,28 @@ export async function* streamChat(
   messages: readonly ModelMessage[],
   signal?: AbortSignal,
 ): AsyncGenerator<string, void, undefined> {
-  const silence = new AbortController()
-  let timer = setTimeout(() => silence.abort(), silenceTimeout)
-  function heard(): void {
+  const idleController = new AbortController()
+  let timer = setTimeout(() => idleController.abort(), responseTimeout)
+  function restartTimer(): void {
     clearTimeout(timer)
-    timer = setTimeout(() => silence.abort(), silenceTimeout)
+    timer = setTimeout(() => idleController.abort(), responseTimeout)
   }
-  const either = signal ? AbortSignal.any([signal, silence.signal]) : silence.signal
+  const combinedSignal = signal ? AbortSignal.any([signal, idleController.signal]) : idleController.signal
   let body: IncomingMessage | undefined
   let isComplete = false
   try {
-    const answer = await send(endpoint, '/chat/completions', { model, messages, stream: true }, either)
-    body = answer.body
-    if (!answer.headers['content-type']?.includes('event-stream')) {
+    const response = await send(endpoint, '/chat/completions', { model, messages, stream: true }, combinedSignal)
+    body = response.body
+    if (!response.headers['content-type']?.includes('event-stream')) {
       // Some providers don't support streaming.
-      const whole = await readJson(answer, endpoint)
+      const completion = await readJson(response, endpoint)
       isComplete = true
-      const text = contentOf(whole, 'message')
-      if (text === undefined) throw failed(endpoint, whole)
+      const text = contentOf(completion, 'message')
+      if (text === undefined) throw apiError(endpoint, completion)
       yield text
       return
     }
-    let arrived: string[] = []
+    let received: string[] = []
     let failure: Refusal | undefined
     const parser = createParser({
       onEvent({ data }) {
@@ -88,26 +90,26 @@ export async function* streamChat(
           isComplete = true
           return
         }
-        const value = recordIn(data)
-        if (value.error) failure ??= failed(endpoint, value)
+        const value = parseRecord(data)
+        if (value.error) failure ??= apiError(endpoint, value)
         const text = contentOf(value, 'delta')
-        if (text) arrived.push(text)
-        if (choiceOf(value)?.finish_reason) isComplete = true
+        if (text) received.push(text)
+        if (firstChoice(value)?.finish_reason) isComplete = true
       },
     })
     const decoder = new TextDecoder()
     for await (const chunk of body as AsyncIterable<Buffer>) {
-      heard()
+      restartTimer()
       parser.feed(decoder.decode(chunk, { stream: true }))
-      const pieces = arrived
-      arrived = []
+      const pieces = received
+      received = []
       for (const piece of pieces) yield piece
       if (failure) throw failure
     }
     if (!isComplete) throw new Error('cut off')
   } catch (error) {
     if (error instanceof Refusal) throw error
-    throw silence.signal.aborted ? unheard(tooSlow) : unheard(brokenOff)
+    throw idleController.signal.aborted ? connectionError(tooSlow) : connectionError(interrupted)
   } finally {
     clearTimeout(timer)
     body?.destroy()
@@ -116,16 +118,16 @@ export async function* streamChat(
 
 /** Lists the models of a provider. Embedding models are recognized by their names, because the API doesn't mark them. */
 export async function listModels(endpoint: Endpoint, signal?: AbortSignal): Promise<AiModel[]> {
-  const answer = await send(endpoint, '/models', undefined, within(maxListLength, signal))
-  const { data } = await readJson(answer, endpoint)
+  const response = await send(endpoint, '/models', undefined, withTimeout(listTimeout, signal))
+  const { data } = await readJson(response, endpoint)
   if (!Array.isArray(data)) return []
   return data.flatMap(({ id, name }: { id?: unknown; name?: unknown }) => {
     if (typeof id !== 'string' || !id) return []
-    return { id, name: typeof name === 'string' && name ? name : id, recommended: isForSearch(id) }
+    return { id, name: typeof name === 'string' && name ? name : id, recommended: isEmbeddingModel(id) }
   })
 }
 
-const isForSearch = (model: string) => /embed|\b(bge|gte|e5|m3e)\b/i.test(model) && !/rerank/i.test(model)
+const isEmbeddingModel = (model: string) => /embed|\b(bge|gte|e5|m3e)\b/i.test(model) && !/rerank/i.test(model)
 
 export async function embedTexts(
   endpoint: Endpoint,
@@ -133,15 +135,15 @@ export async function embedTexts(
   texts: readonly string[],
   signal?: AbortSignal,
 ): Promise<number[][]> {
-  const answer = await send(endpoint, '/embeddings', { model, input: texts }, within(silenceTimeout, signal))
-  const value = await readJson(answer, endpoint)
+  const response = await send(endpoint, '/embeddings', { model, input: texts }, withTimeout(responseTimeout, signal))
+  const value = await readJson(response, endpoint)
   const data = Array.isArray(value.data) ? (value.data as { index?: number; embedding?: unknown }[]) : []
   const vectors: number[][] = []
-  for (const [place, { index = place, embedding }] of data.entries()) {
+  for (const [position, { index = position, embedding }] of data.entries()) {
     if (Array.isArray(embedding) && embedding.length > 0) vectors[index] = embedding
   }
   const [first] = vectors
-  if (texts.some((_, place) => !first || vectors[place]?.length !== first.length)) throw failed(endpoint, value)
+  if (texts.some((_, position) => !first || vectors[position]?.length !== first.length)) throw apiError(endpoint, value)
   return vectors
 }
 
@@ -153,9 +155,9 @@ async function send(
 ): Promise<ForeignAnswer> {
   const url = new URL(endpoint.url)
   url.pathname = url.pathname.replace(/\/+$/, '') + path
-  let answer: ForeignAnswer
+  let response: ForeignAnswer
   try {
-    answer = await openForeign(url.href, {
+    response = await openForeign(url.href, {
       method: body ? 'POST' : 'GET',
       headers: {
         Accept: 'application/json, text/event-stream',
@@ -167,13 +169,13 @@ async function send(
       mayBePrivate: endpoint.mayBePrivate,
     })
   } catch (error) {
-    throw error instanceof Refusal && error.code === 'PRIVATE_ADDRESS' ? error : unheard(unreachable)
+    throw error instanceof Refusal && error.code === 'PRIVATE_ADDRESS' ? error : connectionError(unreachable)
   }
-  if (answer.status >= 200 && answer.status < 300) return answer
-  throw failed(endpoint, await readJson(answer, endpoint).catch(() => ({})), answer.status)
+  if (response.status >= 200 && response.status < 300) return response
+  throw apiError(endpoint, await readJson(response, endpoint).catch(() => ({})), response.status)
 }
 
-function within(milliseconds: number, signal?: AbortSignal): AbortSignal {
+function withTimeout(milliseconds: number, signal?: AbortSignal): AbortSignal {
   const timeout = AbortSignal.timeout(milliseconds)
   return signal ? AbortSignal.any([signal, timeout]) : timeout
 }
@@ -184,19 +186,19 @@ async function readJson({ body }: ForeignAnswer, endpoint: Endpoint): Promise<Re
   try {
     for await (const chunk of body as AsyncIterable<Buffer>) {
       size += chunk.length
-      if (size > maxAnswerSize) throw new Error('too large')
+      if (size > maxResponseSize) throw new Error('too large')
       chunks.push(chunk)
     }
   } catch {
-    throw unheard(brokenOff)
+    throw connectionError(interrupted)
   }
   const text = Buffer.concat(chunks).toString()
-  const value = recordIn(text)
+  const value = parseRecord(text)
   if (Object.keys(value).length > 0) return value
-  return { error: /^\s*</.test(text) ? '' : clean(text, endpoint) }
+  return { error: /^\s*</.test(text) ? '' : cleanErrorText(text, endpoint) }
 }
 
-function recordIn(text: string): Record<string, unknown> {
+function parseRecord(text: string): Record<string, unknown> {
   const value = parseJson(text)
   return isRecord(value) ? value : {}
 }
@@ -207,47 +209,47 @@ interface Choice {
   finish_reason?: unknown
 }
 
-function choiceOf({ choices }: Record<string, unknown>): Choice | undefined {
+function firstChoice({ choices }: Record<string, unknown>): Choice | undefined {
   return Array.isArray(choices) ? (choices[0] as Choice | undefined) : undefined
 }
 
 function contentOf(value: Record<string, unknown>, name: 'delta' | 'message'): string | undefined {
-  const content = choiceOf(value)?.[name]?.content
+  const content = firstChoice(value)?.[name]?.content
   return typeof content === 'string' ? content : undefined
 }
 
 /** Shortens an error message of a provider and removes the key from it. */
-function clean(text: string, { key }: Endpoint): string {
+function cleanErrorText(text: string, { key }: Endpoint): string {
   return (key ? text.replaceAll(key, '•••') : text).replace(/\s+/g, ' ').trim().slice(0, maxReasonLength)
 }
 
-function failed(
+function apiError(
   endpoint: Endpoint,
   { error, message, detail }: Record<string, unknown>,
   status: number | null = null,
 ): Refusal {
-  const told = isRecord(error) ? error.message : error
-  const reason = [told, message, detail].find((text) => typeof text === 'string' && text !== '') as string | undefined
-  const said =
+  const nested = isRecord(error) ? error.message : error
+  const reason = [nested, message, detail].find((text) => typeof text === 'string' && text !== '') as string | undefined
+  const reasonText =
     reason === undefined
       ? { en: '.', zh: '' }
-      : { en: `: ${clean(reason, endpoint)}`, zh: `：${clean(reason, endpoint)}` }
-  const what =
+      : { en: `: ${cleanErrorText(reason, endpoint)}`, zh: `：${cleanErrorText(reason, endpoint)}` }
+  const summary =
     status === 401 || status === 403
       ? { en: 'The AI service refused the key', zh: 'AI 服务拒绝了密钥' }
       : status === 429
         ? { en: 'The AI service is over its limit', zh: 'AI 服务已达到使用限额' }
         : { en: 'The AI service answered with an error', zh: 'AI 服务返回错误' }
-  const number = status === null ? { en: '', zh: '' } : { en: ` (${status})`, zh: `（${status}）` }
+  const statusText = status === null ? { en: '', zh: '' } : { en: ` (${status})`, zh: `（${status}）` }
   return new Refusal(
     502,
     'AI_PROVIDER_FAILED',
-    { en: what.en + number.en + said.en, zh: what.zh + number.zh + said.zh },
+    { en: summary.en + statusText.en + reasonText.en, zh: summary.zh + statusText.zh + reasonText.zh },
     { upstreamStatus: status },
   )
 }
 
-const unheard = (said: LocalizedText) => new Refusal(502, 'AI_PROVIDER_FAILED', said, { upstreamStatus: null })
+const connectionError = (text: LocalizedText) => new Refusal(502, 'AI_PROVIDER_FAILED', text, { upstreamStatus: null })
 
 /** Whether the provider has rejected a text because of its length. */
 export function isTooLong(error: unknown): boolean {

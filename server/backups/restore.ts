@@ -33,19 +33,19 @@ import {
   readManifest,
 } from './store'
 
-/** A backup that passed all checks. Call `drop` to delete its temporary files. */
-interface Checked {
+/** A backup that passed all checks. Call `cleanUp` to delete its temporary files. */
+interface CheckedBackup {
   database: string
-  found: Inspection
+  inspection: Inspection
   archive?: Archive
   /** The server's key, in full backups. */
   key?: Buffer
   /** The backup was made with another key. */
   isForeign: boolean
-  drop(): Promise<void>
+  cleanUp(): Promise<void>
 }
 
-interface RestoreOrder<T> {
+interface RestoreRequest<T> {
   jobId: string
   userId: string
   onProgress: OnProgress
@@ -53,49 +53,50 @@ interface RestoreOrder<T> {
   answerWith(preRestore: string): T
 }
 
-const maxNamed = 10
+const maxListedFiles = 10
 
 export function createRestorer(services: Services, store: BackupStore, maker: BackupMaker) {
   const { settings, db, files, secrets } = services
 
   /** Unpacks and verifies the whole backup before anything is changed. */
-  async function check(filename: string): Promise<Checked> {
+  async function check(filename: string): Promise<CheckedBackup> {
     const { path } = await store.find(filename)
-    const work = join(settings.dataFolder, `.checking-${randomUUID()}`)
-    await mkdir(work, { mode: 0o700 })
-    const database = join(work, 'database.db')
+    const tempFolder = join(settings.dataFolder, `.checking-${randomUUID()}`)
+    await mkdir(tempFolder, { mode: 0o700 })
+    const database = join(tempFolder, 'database.db')
     let archive: Archive | undefined
-    async function drop(): Promise<void> {
+    async function cleanUp(): Promise<void> {
       archive?.close()
-      await rm(work, { recursive: true, force: true })
+      await rm(tempFolder, { recursive: true, force: true })
     }
     try {
       if (await isArchive(path)) {
-        // `requireRoom` checks the space instead, since files that are here already aren't unpacked.
+        // No limit here: `requireDiskSpace` checks the disk space, and skips files that are already stored here.
         archive = await openZip(path, { room: Number.POSITIVE_INFINITY })
         const { entries } = archive
-        const packed = entries.get(databaseInZip)
-        if (!packed || !entries.has(manifestInZip)) throw noBackup()
-        await requireRoom(entries, packed.size)
-        await pipeline(await packed.open(), createWriteStream(database, { mode: 0o600 }))
+        const databaseEntry = entries.get(databaseInZip)
+        if (!databaseEntry || !entries.has(manifestInZip)) throw noBackup()
+        await requireDiskSpace(entries, databaseEntry.size)
+        await pipeline(await databaseEntry.open(), createWriteStream(database, { mode: 0o600 }))
+        // Reading an entry to its end verifies its checksum.
         for (const entry of entries.values()) {
-          if (entry !== packed) for await (const _ of await entry.open());
+          if (entry !== databaseEntry) for await (const _ of await entry.open());
         }
       } else await copyFile(path, database)
       await chmod(database, 0o600)
-      const found = await inspectDatabase(database, { isCopy: true, isThorough: true })
-      refuseForeignPrograms(found)
+      const inspection = await inspectDatabase(database, { isCopy: true, isThorough: true })
+      requireKnownSchema(inspection)
       const key = await archive?.entries.get(keyInZip)?.bytes()
-      return { database, found, archive, key, isForeign: isFromElsewhere(database, key), drop }
+      return { database, inspection, archive, key, isForeign: hasOtherKey(database, key), cleanUp }
     } catch (error) {
-      await drop()
+      await cleanUp()
       if (error instanceof Refusal) throw error
-      throw damaged(error)
+      throw toBackupError(error)
     }
   }
 
   /** Requires disk space for the database and the missing files. */
-  async function requireRoom(entries: Archive['entries'], database: number): Promise<void> {
+  async function requireDiskSpace(entries: Archive['entries'], database: number): Promise<void> {
     let needed = database
     for (const { name, size } of entries.values()) {
       const id = name.split('/').pop() ?? ''
@@ -108,61 +109,63 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     })
   }
 
-  function isFromElsewhere(database: string, key: Buffer | undefined): boolean {
+  function hasOtherKey(database: string, key: Buffer | undefined): boolean {
     if (key) return !key.equals(readFileSync(join(settings.dataFolder, 'secret.key')))
-    const other = new SqliteDatabase(database, { readonly: true })
+    const backup = new SqliteDatabase(database, { readonly: true })
     try {
-      return readSetting(other, keyFingerprintSetting) !== keyFingerprint(secrets)
+      return readSetting(backup, keyFingerprintSetting) !== keyFingerprint(secrets)
     } finally {
-      other.close()
+      backup.close()
     }
   }
 
-  async function plan(filename: string, say: Localize): Promise<{ success: boolean; dryRun: BackupRestorePlan }> {
+  async function plan(filename: string, localize: Localize): Promise<{ success: boolean; dryRun: BackupRestorePlan }> {
     const checked = await check(filename)
     try {
-      const { found, database } = checked
-      const stored = filesIn(database)
-      const packed = checked.archive?.entries
+      const { inspection, database } = checked
+      const storedFiles = filesIn(database)
+      const archiveEntries = checked.archive?.entries
       const missing: string[] = []
       const packedFiles = { attachments: 0, fonts: 0 }
-      for (const { id, name, isFont } of stored) {
-        if (packed?.has(`files/${files.place(id)}`)) packedFiles[isFont ? 'fonts' : 'attachments'] += 1
+      for (const { id, name, isFont } of storedFiles) {
+        if (archiveEntries?.has(`files/${files.place(id)}`)) packedFiles[isFont ? 'fonts' : 'attachments'] += 1
         else if (!existsSync(files.diskPath(id)) && (await files.sizeOf(id)) === 0) missing.push(name)
       }
-      const count = (name: string) => db.prepare(`SELECT COUNT(*) FROM "${name}"`).pluck().get() as number
-      const ours = new Set(db.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").pluck().all() as string[])
+      const countRows = (name: string) => db.prepare(`SELECT COUNT(*) FROM "${name}"`).pluck().get() as number
+      const currentTables = new Set(
+        db.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").pluck().all() as string[],
+      )
       return {
         success: true,
         dryRun: {
-          tables: found.tables.map(({ name, rows }) => ({
+          tables: inspection.tables.map(({ name, rows }) => ({
             name,
-            willClear: ours.has(name) ? count(name) : 0,
+            willClear: currentTables.has(name) ? countRows(name) : 0,
             willInsert: rows,
           })),
           files: { ...packedFiles, plugins: 0 },
-          schemaVersion: found.migrations.length,
-          warnings: warningsFor(missing, checked).map(say),
+          schemaVersion: inspection.migrations.length,
+          warnings: warningsFor(missing, checked).map(localize),
         },
       }
     } finally {
-      await checked.drop()
+      await checked.cleanUp()
     }
   }
 
   /**
-   * Prepares and commits the restore, which the next start of the server carries out. Returns the job's result, which is
-   * also stored in case the server is killed before the client has fetched it.
+   * Prepares and commits the restore, which the next start of the server carries out. Returns the job's result. This is
+   * also stored, in case the server is killed before the client has fetched it.
    */
   async function prepare<T extends object>(
     filename: string,
-    { onProgress, answerWith, ...asker }: RestoreOrder<T>,
+    { onProgress, answerWith, ...jobInfo }: RestoreRequest<T>,
   ): Promise<T> {
     const checked = await check(filename)
-    let isBegun = false
+    let hasBegun = false
     try {
       await addMissingFiles(checked.archive, onProgress)
-      isBegun = begin()
+      hasBegun = beginRestore()
       const next = nextDatabase(settings.dataFolder)
       await rename(checked.database, next)
       const preRestore = store.nameOf('pre-restore', 'db-only')
@@ -175,19 +178,19 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
         oldGoesTo: join(await store.openFolder(), preRestore),
         bringsKey: checked.isForeign && checked.key !== undefined,
         isReset: false,
-        answer: { ...asker, result },
+        answer: { ...jobInfo, result },
       })
       return result
     } catch (error) {
-      if (isBegun) giveUp()
+      if (hasBegun) cancelRestore()
       throw error
     } finally {
-      await checked.drop()
+      await checked.cleanUp()
     }
   }
 
-  /** Stops all other requests. Throws during another restore, which this one would replace. */
-  function begin(): true {
+  /** Blocks all other requests. Throws if another restore is in progress. */
+  function beginRestore(): true {
     if (!services.gate.isOpen) {
       throw new Refusal(409, 'RESTORING', {
         en: 'Another backup is already being restored.',
@@ -200,7 +203,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     return true
   }
 
-  function giveUp(): void {
+  function cancelRestore(): void {
     discardDatabaseSwap(settings.dataFolder)
     services.gate.open()
   }
@@ -212,23 +215,23 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       const id = entry.name.split('/').pop() ?? ''
       if (entry.name !== `files/${files.place(id)}` || !/^[\w-]+$/.test(id)) continue
       if ((await files.sizeOf(id)) === entry.size) continue
-      const arrived = await files.receive(await entry.open())
-      await arrived.keep(id)
+      const received = await files.receive(await entry.open())
+      await received.keep(id)
       if (index % 20 === 0) onProgress?.({ phase: 'files', current: index, total: entries.length, message: '' })
     }
   }
 
   /** Migrates the restored database, and adapts it to this server. */
-  function adapt(path: string, { key, isForeign }: Checked, preRestore: string): void {
+  function adapt(path: string, { key, isForeign }: CheckedBackup, preRestore: string): void {
     const next = new SqliteDatabase(path)
     try {
       next.pragma('foreign_keys = OFF')
       migrate(next, migrations)
       next.prepare('ATTACH ? AS old').run(join(settings.dataFolder, 'sorna-note.db'))
       next.transaction(() => {
-        for (const step of afterRestore({ isForeign })) next.exec(step)
-        raiseCounters(next)
-        if (isForeign && !key) for (const step of withoutKey) next.exec(step)
+        for (const statement of afterRestore({ isForeign })) next.exec(statement)
+        raiseVersions(next)
+        if (isForeign && !key) for (const statement of withoutKey) next.exec(statement)
         // Files that only the replaced database refers to are kept as long as its backup.
         next
           .prepare(
@@ -248,7 +251,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
 
   /** Factory reset: restores an empty database, and deletes all files. */
   async function reset(): Promise<void> {
-    begin()
+    beginRestore()
     try {
       const next = new SqliteDatabase(nextDatabase(settings.dataFolder))
       migrate(next, migrations)
@@ -257,7 +260,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       next.close()
       commitDatabaseSwap(settings.dataFolder, { oldGoesTo: null, bringsKey: false, isReset: true })
     } catch (error) {
-      giveUp()
+      cancelRestore()
       throw error
     }
   }
@@ -268,7 +271,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       let type: BackupType = 'db-only'
       if (await isArchive(path)) {
         if ((await readManifest(path)).holdsKey) type = 'full'
-      } else refuseForeignPrograms(await inspectDatabase(path, { isCopy: true, isThorough: true }))
+      } else requireKnownSchema(await inspectDatabase(path, { isCopy: true, isThorough: true }))
       const folder = store.folder()
       const filename = store.nameOf('upload', type)
       await rename(path, join(folder, filename))
@@ -278,7 +281,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     } catch (error) {
       await rm(path, { force: true })
       if (error instanceof Refusal) throw error
-      throw damaged(error)
+      throw toBackupError(error)
     }
   }
 
@@ -299,7 +302,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
   return { plan, prepare, reset, takeIn, forget }
 }
 
-function damaged(error: unknown): Error {
+function toBackupError(error: unknown): Error {
   const { message, code } = error as NodeJS.ErrnoException
   // The disk is full, so the backup could not be checked.
   if (/^(ENOSPC|EDQUOT|SQLITE_FULL)$/.test(code ?? '')) return error as Error
@@ -317,11 +320,11 @@ function damaged(error: unknown): Error {
   })
 }
 
-function warningsFor(missing: readonly string[], { key, isForeign }: Checked): LocalizedText[] {
+function warningsFor(missing: readonly string[], { key, isForeign }: CheckedBackup): LocalizedText[] {
   const warnings: LocalizedText[] = []
   if (missing.length > 0) {
-    const names = missing.slice(0, maxNamed).join('\n')
-    const more = missing.length - maxNamed
+    const names = missing.slice(0, maxListedFiles).join('\n')
+    const more = missing.length - maxListedFiles
     warnings.push({
       en: `These files will be missing, since they are neither in this backup nor on this server (${missing.length}):\n${names}${more > 0 ? `\nand ${more} more` : ''}`,
       zh: `恢复后将缺少以下文件（共 ${missing.length} 个），它们既不在该备份中，也不在本服务器上：\n${names}${more > 0 ? `\n以及另外 ${more} 个` : ''}`,
@@ -343,21 +346,22 @@ function warningsFor(missing: readonly string[], { key, isForeign }: Checked): L
 }
 
 /**
- * Clients ignore records with a lower version than theirs. Each restored record therefore gets a version above its own in
- * the backup and in the replaced database, or above all versions there if it was deleted.
+ * Clients ignore records with a lower version than theirs. Each restored record therefore gets a higher version than it
+ * has in the backup and in the replaced database, or a higher one than all records there if it was deleted.
  */
-function raiseCounters(next: Database): void {
+function raiseVersions(next: Database): void {
   for (const [table, key, column] of countersOnDevices) {
     next.exec(
       `UPDATE main.${table} SET ${column} = 1 + COALESCE(
-         (SELECT MAX(today.${column}, ${table}.${column}) FROM old.${table} AS today WHERE today.${key} = ${table}.${key}),
+         (SELECT MAX(replaced.${column}, ${table}.${column}) FROM old.${table} AS replaced
+          WHERE replaced.${key} = ${table}.${key}),
          ${column} + (SELECT COALESCE(MAX(${column}), 0) FROM old.${table}))`,
     )
   }
 }
 
-/** Throws if the database is from a newer version, or has triggers or views that aren't from our migrations. */
-function refuseForeignPrograms({ migrations: applied, programs }: Inspection): void {
+/** Throws if the database is from a newer version, or has triggers or views that no migration creates. */
+function requireKnownSchema({ migrations: applied, programs }: Inspection): void {
   const known = new Set(migrations.map(({ name }) => name))
   if (applied.length === 0 || applied.some((name) => !known.has(name))) {
     throw new Refusal(422, 'BACKUP_TOO_NEW', {
@@ -365,21 +369,21 @@ function refuseForeignPrograms({ migrations: applied, programs }: Inspection): v
       zh: '该备份由更新的版本创建，请先升级',
     })
   }
-  const twin = new SqliteDatabase(':memory:')
+  const reference = new SqliteDatabase(':memory:')
   migrate(
-    twin,
+    reference,
     migrations.filter(({ name }) => applied.includes(name)),
   )
-  const own = new Map(
+  const expectedSql = new Map(
     (
-      twin.prepare("SELECT name, sql FROM sqlite_master WHERE type IN ('trigger', 'view')").all() as {
+      reference.prepare("SELECT name, sql FROM sqlite_master WHERE type IN ('trigger', 'view')").all() as {
         name: string
         sql: string
       }[]
     ).map(({ name, sql }) => [name, sql]),
   )
-  twin.close()
-  if (programs.some(({ name, sql }) => own.get(name) !== sql)) {
+  reference.close()
+  if (programs.some(({ name, sql }) => expectedSql.get(name) !== sql)) {
     throw new Refusal(422, 'BACKUP_FOREIGN', {
       en: 'This database contains unknown triggers or views, and can’t be restored.',
       zh: '该数据库包含非本系统的触发器或视图，已拒绝恢复',

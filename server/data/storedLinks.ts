@@ -2,8 +2,8 @@ import { parseStoredJson } from '../requests/json'
 import type { Database } from '../types'
 
 /*
- * How migrations read the links in stored texts. Never change this code: every data folder gets the same rows. Notes that
- * are saved later are read by `notes/links.ts` and `notes/listedLinks.ts`.
+ * Link extraction for migrations. Never change this code: a migration must write the same rows in every installation.
+ * Notes that are saved later are read by `notes/links.ts` and `notes/listedLinks.ts`.
  */
 
 interface StoredNote {
@@ -19,19 +19,19 @@ interface TextNode {
   content?: TextNode[]
 }
 
-/** The text at the position of the link, and the note whose title it is. */
+/** A link in the excerpt that the note list shows: its text there, and the id of the linked note. */
 type ListedLink = [text: string, noteId: string]
 
 const id = '([0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12})'
 const anyLink = new RegExp(`(?:\\[\\[|\\]\\(<?|["'])note:${id}(?:#blk:([a-z0-9_-]+))?(?=[\\]|\\\\)>"'])`, 'gi')
 const linkToNote = new RegExp(`^note:${id}$`, 'i')
 const linkWithoutText = new RegExp(`\\[\\[note:${id}(?:#blk:[a-z0-9_-]+)?\\]\\]`, 'gi')
-/** Characters. Longer texts were never read for the note list. */
+/** Maximum length in characters of the notes whose links are extracted for the note list. */
 const maxRead = 500_000
-/** Characters of a text that the note list shows. */
+/** Length in characters of the excerpt in the note list. */
 const shownLength = 100
 
-/** For 'note links'. Links within code count as well, until their note is saved again: no target is missed. */
+/** Migration 'note links'. Also records links within code, which are removed when their note is saved again. */
 export function recordNoteLinks(db: Database): void {
   const insert = db.prepare('INSERT OR IGNORE INTO note_links VALUES (?, ?, ?)')
   for (const { id, content } of notesWith(db, 'note:')) {
@@ -39,7 +39,7 @@ export function recordNoteLinks(db: Database): void {
   }
 }
 
-/** For 'links in lists': links in rich text that show the title of their note. */
+/** Migration 'links in lists': links in rich text that show the title of their note. */
 export function recordRichTextLinks(db: Database): void {
   recordListedLinks(db, 'sorna-title-auto', ({ content, contentText }) => {
     const beginning = contentText.slice(0, shownLength)
@@ -51,7 +51,7 @@ export function recordRichTextLinks(db: Database): void {
   })
 }
 
-/** For 'Markdown links in lists': the plain text has a label in place of each link without a text of its own. */
+/** Migration 'Markdown links in lists'. In `contentText`, a fixed label replaces each link without its own text. */
 export function recordMarkdownLinks(db: Database): void {
   recordListedLinks(db, '[[note:', ({ content, contentText, contentFormat }) => {
     if (contentFormat !== 'markdown') return []
@@ -63,7 +63,7 @@ export function recordMarkdownLinks(db: Database): void {
   })
 }
 
-/** Also reports the notes as changed, so that devices ask for them again. */
+/** Also adds the notes to the change log, so that clients fetch them again. */
 function recordListedLinks(db: Database, markup: string, find: (note: StoredNote) => ListedLink[]): void {
   const insert = db.prepare('INSERT OR IGNORE INTO listed_links VALUES (?, ?)')
   const report = db.prepare(
@@ -75,14 +75,14 @@ function recordListedLinks(db: Database, markup: string, find: (note: StoredNote
   }
 }
 
-/** Reads one note at a time: all together may exceed the memory. */
+/** Notes whose content contains `markup`. Reads one at a time, since all together may exceed the memory. */
 function* notesWith(db: Database, markup: string): Generator<StoredNote> {
   const read = db.prepare('SELECT id, content, contentText, contentFormat FROM notes WHERE id = ?')
   const ids = db.prepare('SELECT id FROM notes WHERE instr(content, ?) > 0').pluck().all(markup)
   for (const id of ids) yield read.get(id) as StoredNote
 }
 
-/** A link whose text is partly bold consists of several nodes. */
+/** Merges adjacent nodes with the same link: partly bold link text consists of several nodes. */
 function titleLinks({ content = [] }: TextNode): ListedLink[] {
   const links: ListedLink[] = []
   let previous: unknown
@@ -99,7 +99,7 @@ function titleLinks({ content = [] }: TextNode): ListedLink[] {
   return links
 }
 
-/** Splits at the fences of code blocks: every second part is code. */
+/** Removes code blocks and inline code. After splitting at the fences, every second part is code. */
 const withoutCode = (markdown: string) =>
   markdown
     .split(/^[ \t>*+-]*(?:`{3}|~{3}).*$/m)

@@ -17,7 +17,7 @@ import type { Principal } from '../types'
 import { isMedia } from './fileUses'
 import { thumbnailPlace } from './thumbnails'
 
-interface Arrived extends Pick<Attachment, 'id' | 'filename' | 'mimeType' | 'size'> {
+interface StoredFile extends Pick<Attachment, 'id' | 'filename' | 'mimeType' | 'size'> {
   hash: string
 }
 
@@ -31,14 +31,14 @@ interface Signature {
 }
 
 /** Where an uploaded file belongs. With a `noteId`, its workspace is the note's. */
-interface Place {
+interface FileLocation {
   noteId?: string | null
   workspaceId?: string | null
   folderId?: string | null
   isDirect?: 0 | 1
 }
 
-/** For guests of a share link or a public notebook. Ends with it. */
+/** URLs for guests of a share link or a public notebook. They stop working when it ends. */
 type GuestScope = ShareScope | PublicationScope
 /** "view": for readers without the right to download. */
 type Scope = 'note' | 'view' | GuestScope
@@ -49,8 +49,7 @@ export type ArrivedFile = Awaited<ReturnType<Attachments['arrive']>>
 
 /** Bytes. */
 const maxFileSize = 2 ** 30
-/** Seconds. */
-const day = 86_400
+const secondsPerDay = 86_400
 
 /** For uploads without a MIME type. */
 const typesByExtension: Record<string, string> = {
@@ -93,30 +92,30 @@ export function createAttachments(services: Services) {
    * Valid for one to two days. The URL only changes once a day, so that browsers can cache the file. Doesn't check whether
    * the file exists.
    */
-  function signedAddress(id: string, scope: Scope, user?: string): string {
-    const exp = String((Math.floor(Date.now() / 1000 / day) + 2) * day)
-    const address = `/api/attachments/${id}?exp=${exp}&sig=${signatureOf(id, exp, scope, user)}&scope=${scope}`
-    return user ? `${address}&user=${user}` : address
+  function signedUrl(id: string, scope: Scope, user?: string): string {
+    const exp = String((Math.floor(Date.now() / 1000 / secondsPerDay) + 2) * secondsPerDay)
+    const url = `/api/attachments/${id}?exp=${exp}&sig=${signatureOf(id, exp, scope, user)}&scope=${scope}`
+    return user ? `${url}&user=${user}` : url
   }
 
   function signedAddresses(ids: readonly string[], scope: GuestScope): Record<string, string> {
-    return Object.fromEntries(ids.map((id) => [id, signedAddress(id, scope)]))
+    return Object.fromEntries(ids.map((id) => [id, signedUrl(id, scope)]))
   }
 
   /** Signed URLs for those of the files that the user may read, by id. `serve` checks the user's rights again. */
   function addressesFor(user: Principal, ids: readonly string[]): Record<string, string> {
-    const holder = user.token ? `${user.id}.${user.token.id}` : user.id
-    const addresses: Record<string, string> = {}
+    const grantee = user.token ? `${user.id}.${user.token.id}` : user.id
+    const urls: Record<string, string> = {}
     for (const id of ids) {
       const right = access.heldOnFile(user, id)
-      if (right !== 'nothing') addresses[id] = signedAddress(id, right === 'download' ? 'note' : 'view', holder)
+      if (right !== 'nothing') urls[id] = signedUrl(id, right === 'download' ? 'note' : 'view', grantee)
     }
-    return addresses
+    return urls
   }
 
   /** The present right of the user that a URL was signed for. They may have lost it, their account or their token. */
-  function currentRight(id: string, holder: string): 'nothing' | 'sight' | 'download' {
-    const [user = '', tokenId] = holder.split('.')
+  function currentRight(id: string, grantee: string): 'nothing' | 'sight' | 'download' {
+    const [user = '', tokenId] = grantee.split('.')
     const token = tokenId === undefined ? undefined : auth.accessTokens.findById(tokenId)
     if (!findUser.get(user) || (tokenId !== undefined && token?.userId !== user)) return 'nothing'
     return access.heldOnFile({ id: user, token }, id)
@@ -138,20 +137,20 @@ export function createAttachments(services: Services) {
   function rightOfSignature(id: string, signature: Signature): 'nothing' | 'sight' | 'download' | undefined {
     const { scope, user = '', sig = '' } = signature
     if (scope === 'direct') {
-      const isOpen = areEqual(sig, directSignature(id, user)) && !!findUser.get(user)
-      if (isOpen && !findFile.get(id)) throw notFound()
-      return isOpen && access.heldOnFile({ id: user }, id) === 'download' ? 'download' : 'nothing'
+      const isValid = areEqual(sig, directSignature(id, user)) && !!findUser.get(user)
+      if (isValid && !findFile.get(id)) throw notFound()
+      return isValid && access.heldOnFile({ id: user }, id) === 'download' ? 'download' : 'nothing'
     }
     const { exp = '' } = signature
-    // Pages append the query of the URL in the text to a guest's URL, so `user` only counts in these scopes.
-    const holder = scope === 'note' || scope === 'view' ? user : ''
-    if (!areEqual(sig, signatureOf(id, exp, scope ?? '', holder))) return undefined
-    const opened = isShareScope(scope)
+    // Only these scopes sign `user`. Guests' URLs may contain one that pages copied from the URL in the note.
+    const grantee = scope === 'note' || scope === 'view' ? user : ''
+    if (!areEqual(sig, signatureOf(id, exp, scope ?? '', grantee))) return undefined
+    const right = isShareScope(scope)
       ? shareLinks.opensFile(scope, id)
       : isPublicationScope(scope)
         ? publications.opensFile(scope, id)
-        : currentRight(id, holder)
-    if (opened && Number(exp) * 1000 > Date.now()) return opened
+        : currentRight(id, grantee)
+    if (right && Number(exp) * 1000 > Date.now()) return right
     throw new Refusal(410, 'ATTACHMENT_LINK_EXPIRED', {
       en: 'This link has expired. Please reload the note.',
       zh: '附件链接已过期，请刷新笔记后重试',
@@ -159,17 +158,17 @@ export function createAttachments(services: Services) {
   }
 
   /**
-   * Receives a multipart form with one file. `place` is called with the other fields once the upload is complete, in the
-   * transaction that stores the record. It checks the user's rights and returns where the file belongs. If it throws, the
-   * file is deleted.
+   * Receives a multipart form with one file. `locate` is called with the other fields once the upload is complete, in
+   * the transaction that stores the record. It checks the user's rights and returns where the file belongs. If it throws,
+   * the file is deleted.
    */
   async function receive(
     request: FastifyRequest,
     user: Principal,
-    place: (fields: Input) => Place,
+    locate: (fields: Input) => FileLocation,
   ): Promise<LibraryFile> {
     const fields: Input = {}
-    let arrived: Arrived | undefined
+    let upload: StoredFile | undefined
     try {
       for await (const part of request.parts({ limits: { fileSize: maxFileSize, files: 1, fields: 10 } })) {
         if (part.type === 'field') {
@@ -188,14 +187,14 @@ export function createAttachments(services: Services) {
           })
         }
         const { size, hash } = incoming
-        arrived = { id: randomUUID(), filename, mimeType: resolveMimeType(part.mimetype, filename), size, hash }
-        await incoming.keep(arrived.id)
+        upload = { id: randomUUID(), filename, mimeType: resolveMimeType(part.mimetype, filename), size, hash }
+        await incoming.keep(upload.id)
       }
-      if (!arrived) throw invalid('The file is missing.', '缺少文件')
-      const stored = arrived
-      return transaction(() => record(user, stored, place(fields)))
+      if (!upload) throw invalid('The file is missing.', '缺少文件')
+      const completed = upload
+      return transaction(() => record(user, completed, locate(fields)))
     } catch (error) {
-      if (arrived) await files.remove(arrived.id)
+      if (upload) await files.remove(upload.id)
       throw error
     }
   }
@@ -203,17 +202,17 @@ export function createAttachments(services: Services) {
   /** Writes content from the server itself to the disk. Call `record` afterwards to store its record, or `drop`. */
   async function arrive(
     content: Uint8Array | Readable,
-    file: Pick<Arrived, 'filename' | 'mimeType'> & Partial<Pick<Arrived, 'id'>>,
+    file: Pick<StoredFile, 'filename' | 'mimeType'> & Partial<Pick<StoredFile, 'id'>>,
   ) {
     const incoming = await files.receive(content instanceof Readable ? content : Readable.from([content]))
     const { size, hash } = incoming
-    const arrived: Arrived = { id: randomUUID(), ...file, size, hash }
-    await incoming.keep(arrived.id)
+    const stored: StoredFile = { id: randomUUID(), ...file, size, hash }
+    await incoming.keep(stored.id)
     return {
-      ...arrived,
+      ...stored,
       /** Call in a transaction. */
-      record: (user: Principal, place: Place) => record(user, arrived, place),
-      drop: () => files.remove(arrived.id),
+      record: (user: Principal, location: FileLocation) => record(user, stored, location),
+      drop: () => files.remove(stored.id),
     }
   }
 
@@ -221,30 +220,30 @@ export function createAttachments(services: Services) {
   async function keep(
     user: Principal,
     bytes: Uint8Array,
-    file: Pick<Arrived, 'filename' | 'mimeType'>,
-    place: Place,
+    file: Pick<StoredFile, 'filename' | 'mimeType'>,
+    location: FileLocation,
   ): Promise<LibraryFile> {
-    const arrived = await arrive(bytes, file)
+    const stored = await arrive(bytes, file)
     try {
-      return transaction(() => arrived.record(user, place))
+      return transaction(() => stored.record(user, location))
     } catch (error) {
-      await arrived.drop()
+      await stored.drop()
       throw error
     }
   }
 
   function record(
     user: Principal,
-    file: Arrived,
-    { noteId = null, workspaceId = null, folderId = null, isDirect = 0 }: Place,
+    file: StoredFile,
+    { noteId = null, workspaceId = null, folderId = null, isDirect = 0 }: FileLocation,
   ): LibraryFile {
     const createdAt = serverTimestamp()
     insert.run({ ...file, userId: user.id, noteId, workspaceId, folderId, isDirect, createdAt })
     const { id, filename, mimeType, size, hash } = file
     const category = categoryOf(mimeType)
     const url = `/api/attachments/${id}`
-    const about = { id, filename, mimeType, size, hash, category, url, createdAt, folderId, ...(noteId && { noteId }) }
-    return { ...about, accessUrls: addressesFor(user, [id]) }
+    const fields = { id, filename, mimeType, size, hash, category, url, createdAt, folderId, ...(noteId && { noteId }) }
+    return { ...fields, accessUrls: addressesFor(user, [id]) }
   }
 
   /**
@@ -260,21 +259,21 @@ export function createAttachments(services: Services) {
     if (right === 'nothing') throw notFound()
     if (right === 'sight' && (isDownload || !isMedia(db, id))) throw forbidden()
     const isShared = query.scope === 'direct' || isShareScope(query.scope) || isPublicationScope(query.scope)
-    return send(reply, id, { isDownload, isShared, isSmall: query.size === '480' && !isDownload })
+    return send(reply, id, { isDownload, isShared, isThumbnail: query.size === '480' && !isDownload })
   }
 
   async function send(
     reply: FastifyReply,
     id: string,
-    { isDownload, isShared, isSmall }: Record<'isDownload' | 'isShared' | 'isSmall', boolean>,
+    { isDownload, isShared, isThumbnail }: Record<'isDownload' | 'isShared' | 'isThumbnail', boolean>,
   ) {
     const file = findFile.get(id) as Pick<Attachment, 'filename' | 'mimeType'> | undefined
     if (!file) throw notFound()
-    const small = isSmall ? await thumbnailPlace(files, id, file.mimeType) : undefined
-    if (!small) await files.localPath(id)
+    const thumbnail = isThumbnail ? await thumbnailPlace(files, id, file.mimeType) : undefined
+    if (!thumbnail) await files.localPath(id)
     reply.headers({
       // The content security policy allows scripts of this server, but uploads must never run as scripts.
-      'Content-Type': small ? 'image/webp' : file.mimeType.includes('script') ? 'text/plain' : file.mimeType,
+      'Content-Type': thumbnail ? 'image/webp' : file.mimeType.includes('script') ? 'text/plain' : file.mimeType,
       'Content-Disposition': contentDisposition(file.filename, isDownload),
       // Downloads aren't cached, since the file may be renamed. Shared URLs are revalidated, since the share may have ended.
       'Cache-Control': isDownload
@@ -284,7 +283,7 @@ export function createAttachments(services: Services) {
           : 'private, max-age=31536000, immutable',
     })
     if (!isInertType(file.mimeType)) reply.header('Content-Security-Policy', 'sandbox')
-    return reply.sendFile(small ?? files.place(id), files.folder, { contentType: false, cacheControl: false })
+    return reply.sendFile(thumbnail ?? files.place(id), files.folder, { contentType: false, cacheControl: false })
   }
 
   return { receive, arrive, keep, serve, signedAddresses, addressesFor, directUrl }
@@ -303,11 +302,11 @@ export async function removeDeletedFiles({ db, files }: Pick<Services, 'db' | 'f
     .prepare('SELECT id FROM gone_files WHERE id NOT IN (SELECT id FROM kept_files)')
     .pluck()
     .all() as string[]
-  const forget = db.prepare('DELETE FROM gone_files WHERE id = ?')
+  const deleteRecord = db.prepare('DELETE FROM gone_files WHERE id = ?')
   await forEachConcurrent(deleted, async (id) => {
     try {
       await files.remove(id)
-      forget.run(id)
+      deleteRecord.run(id)
     } catch (error) {
       console.error('A deleted file could not be removed from the disk:', error)
     }
@@ -315,9 +314,9 @@ export async function removeDeletedFiles({ db, files }: Pick<Services, 'db' | 'f
 }
 
 export function contentDisposition(filename: string, isDownload: boolean): string {
-  const plain = filename.replace(/[^\x20-\x7e]|["\\%]/g, '_')
+  const asciiName = filename.replace(/[^\x20-\x7e]|["\\%]/g, '_')
   const encoded = encodeURIComponent(filename).replace(/['()*]/g, (c) => `%${c.charCodeAt(0).toString(16)}`)
-  return `${isDownload ? 'attachment' : 'inline'}; filename="${plain}"; filename*=UTF-8''${encoded}`
+  return `${isDownload ? 'attachment' : 'inline'}; filename="${asciiName}"; filename*=UTF-8''${encoded}`
 }
 
 export function resolveMimeType(declared: string, filename: string): string {

@@ -16,30 +16,30 @@ interface StoredStorage extends Omit<StorageEnvironment, 'secretAccessKey'> {
 }
 
 /** Milliseconds: age at which an upload is moved, lifetime of unused local copies, interval between the rounds. */
-const minAge = 60_000
-const cacheTime = 60 * 60_000
+const minUploadAge = 60_000
+const localCopyLifetime = 60 * 60_000
 const roundInterval = 60_000
-/** Files per round. */
-const portion = 200
+/** Maximum number of files moved per round in each direction. */
+const batchSize = 200
 
 /**
- * Moves files from the disk to the configured bucket in the background, so that uploads don't depend on it. The local file
- * is deleted once size and checksum in the bucket match. `file_places` stores the bucket of each file: after the
- * configuration changes, files are still found, and are moved back to the disk.
+ * Moves attachments from the disk to the configured bucket in the background, so that uploads work while the bucket is
+ * unavailable. The local file is deleted once size and checksum in the bucket match. `file_places` stores the bucket of
+ * each file: after the configuration changes, files are still found, and are moved back to the disk.
  */
 export function createFileMover({ db, secrets, files, settings }: Services) {
-  const opened = new Map<string, Promise<ObjectStorage>>()
-  const findPlace = db.prepare('SELECT storageId FROM file_places WHERE fileId = ?').pluck()
-  const findStorage = db.prepare('SELECT * FROM file_storages WHERE id = ?')
-  const forget = db.prepare('DELETE FROM file_places WHERE fileId = ?')
+  const openStorages = new Map<string, Promise<ObjectStorage>>()
+  const selectStorageId = db.prepare('SELECT storageId FROM file_places WHERE fileId = ?').pluck()
+  const selectStorage = db.prepare('SELECT * FROM file_storages WHERE id = ?')
+  const deleteLocation = db.prepare('DELETE FROM file_places WHERE fileId = ?')
 
   const config = () => readStorageConfig({ db, settings })
 
   /** An empty secret keeps the stored one, unless the endpoint changes. */
   function configure({ secretAccessKey, ...change }: AttachmentStorageChange): AttachmentStorageConfig {
-    const before = config()
+    const previous = config()
     if (secretAccessKey) writeSetting(db, storageSecretSetting, secrets.seal(secretAccessKey))
-    else if (before.source !== 'settings' || before.endpoint !== change.endpoint)
+    else if (previous.source !== 'settings' || previous.endpoint !== change.endpoint)
       writeSetting(db, storageSecretSetting, '')
     writeSetting(db, storageConfigSetting, JSON.stringify(change))
     return config()
@@ -50,20 +50,20 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     return config()
   }
 
-  /** The id of the configured bucket, stored with its current settings. undefined: files stay on the disk. */
-  function configuredStorage(): string | undefined {
+  /** Saves the configured bucket with its current settings. Returns its id, or undefined if files stay on the disk. */
+  function saveConfiguredBucket(): string | undefined {
     const { enabled, source, endpoint, region, bucket, accessKeyId, prefix } = config()
     if (!enabled || !endpoint || !bucket) return undefined
-    const known = db
+    const existing = db
       .prepare('SELECT * FROM file_storages WHERE endpoint = ? AND bucket = ? AND prefix = ?')
       .get(endpoint, bucket, prefix) as StoredStorage | undefined
     const sealedSecret =
       source === 'settings'
         ? readSetting(db, storageSecretSetting)
         : secrets.seal(settings.storage?.secretAccessKey ?? '')
-    const id = known?.id ?? randomUUID()
-    const isChanged = known?.accessKeyId !== accessKeyId || known.region !== region
-    if (isChanged || (source === 'settings' && known.sealedSecret !== sealedSecret)) opened.delete(id)
+    const id = existing?.id ?? randomUUID()
+    const isChanged = existing?.accessKeyId !== accessKeyId || existing.region !== region
+    if (isChanged || (source === 'settings' && existing.sealedSecret !== sealedSecret)) openStorages.delete(id)
     db.prepare(
       `INSERT INTO file_storages (id, endpoint, region, bucket, accessKeyId, prefix, sealedSecret)
        VALUES (@id, @endpoint, @region, @bucket, @accessKeyId, @prefix, @sealedSecret)
@@ -73,10 +73,10 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     return id
   }
 
-  function open(id: string): Promise<ObjectStorage> {
-    const { endpoint, region, bucket, accessKeyId, sealedSecret } = findStorage.get(id) as StoredStorage
+  function connect(id: string): Promise<ObjectStorage> {
+    const { endpoint, region, bucket, accessKeyId, sealedSecret } = selectStorage.get(id) as StoredStorage
     const storage =
-      opened.get(id) ??
+      openStorages.get(id) ??
       openObjectStorage({
         endpoint,
         region,
@@ -84,16 +84,16 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
         accessKeyId,
         usePathStyle: true,
         secretAccessKey: sealedSecret ? secrets.unseal(sealedSecret) : '',
-        // Only administrators can configure it.
+        // Allows endpoints in private networks, since only administrators can configure them.
         mayBePrivate: true,
       })
-    storage.catch(() => opened.delete(id))
-    opened.set(id, storage)
+    storage.catch(() => openStorages.delete(id))
+    openStorages.set(id, storage)
     return storage
   }
 
-  function keyOf(storageId: string, fileId: string): string {
-    const { prefix } = findStorage.get(storageId) as StoredStorage
+  function objectKey(storageId: string, fileId: string): string {
+    const { prefix } = selectStorage.get(storageId) as StoredStorage
     return `${prefix ? `${prefix.replace(/^\/+|\/+$/g, '')}/` : ''}${files.place(fileId)}`
   }
 
@@ -101,74 +101,74 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
 
   files.connectRemote({
     async fetch(fileId) {
-      const storageId = findPlace.get(fileId) as string | undefined
-      return storageId ? (await open(storageId)).download(keyOf(storageId, fileId)) : undefined
+      const storageId = selectStorageId.get(fileId) as string | undefined
+      return storageId ? (await connect(storageId)).download(objectKey(storageId, fileId)) : undefined
     },
     sizeOf(fileId) {
-      const isAway = findPlace.get(fileId) !== undefined
-      return isAway ? ((db.prepare('SELECT size FROM attachments WHERE id = ?').pluck().get(fileId) as number) ?? 0) : 0
+      if (selectStorageId.get(fileId) === undefined) return 0
+      return (db.prepare('SELECT size FROM attachments WHERE id = ?').pluck().get(fileId) as number) ?? 0
     },
     async remove(fileId) {
-      const storageId = findPlace.get(fileId) as string | undefined
+      const storageId = selectStorageId.get(fileId) as string | undefined
       if (!storageId) return
-      await (await open(storageId)).remove(keyOf(storageId, fileId))
-      forget.run(fileId)
+      await (await connect(storageId)).remove(objectKey(storageId, fileId))
+      deleteLocation.run(fileId)
     },
   })
 
   // ---- moving ----
 
-  async function moveOut(fileId: string, storageId: string): Promise<void> {
+  async function moveToBucket(fileId: string, storageId: string): Promise<void> {
     const path = files.diskPath(fileId)
     const found = await stat(path).catch(() => undefined)
-    if (!found || Date.now() - found.mtimeMs < minAge) return
+    if (!found || Date.now() - found.mtimeMs < minUploadAge) return
     const hash = createHash('md5')
     for await (const chunk of createReadStream(path)) hash.update(chunk as Buffer)
-    const storage = await open(storageId)
-    const key = keyOf(storageId, fileId)
+    const storage = await connect(storageId)
+    const key = objectKey(storageId, fileId)
     await storage.upload(key, path, found.size, hash.digest('base64'))
     if ((await storage.sizeOf(key)) !== found.size) throw new Error(`${key} did not arrive whole`)
     db.prepare('INSERT OR REPLACE INTO file_places (fileId, storageId) VALUES (?, ?)').run(fileId, storageId)
     await files.deleteLocalCopy(fileId)
   }
 
-  async function moveBack(fileId: string, storageId: string): Promise<void> {
+  async function moveToDisk(fileId: string, storageId: string): Promise<void> {
     if (!existsSync(await files.localPath(fileId))) throw new Error(`${fileId} did not come back`)
-    const key = keyOf(storageId, fileId)
-    forget.run(fileId)
-    await (await open(storageId)).remove(key)
+    const key = objectKey(storageId, fileId)
+    deleteLocation.run(fileId)
+    await (await connect(storageId)).remove(key)
   }
 
   let isMoving = false
 
   /** Moves files one by one. Stops at the first error, since the bucket is probably down. */
-  async function moveAll<T>(list: readonly T[], move: (one: T) => Promise<void>): Promise<void> {
+  async function moveAll<T>(list: readonly T[], move: (item: T) => Promise<void>): Promise<void> {
     try {
-      for (const one of list) await move(one)
+      for (const item of list) await move(item)
     } catch (error) {
       if (db.open) console.error('Files wait for their storage:', messageOf(error))
     }
   }
 
-  /** Runs one round. The files are chosen at random, so that one that always fails doesn't block the others for ever. */
+  /** Runs one round. Files are chosen at random, so that those that always fail don't block the others. */
   async function step(): Promise<void> {
     if (isMoving) return
     isMoving = true
     try {
-      const target = configuredStorage()
-      const elsewhere = db
+      const target = saveConfiguredBucket()
+      const misplaced = db
         .prepare('SELECT fileId, storageId FROM file_places WHERE storageId IS NOT ? ORDER BY random() LIMIT ?')
-        .all(target ?? null, portion) as { fileId: string; storageId: string }[]
-      await moveAll(elsewhere, ({ fileId, storageId }) => moveBack(fileId, storageId))
+        .all(target ?? null, batchSize) as { fileId: string; storageId: string }[]
+      await moveAll(misplaced, ({ fileId, storageId }) => moveToDisk(fileId, storageId))
       if (!target) return
-      const here = db
+      const localFileIds = db
         .prepare(
           'SELECT id FROM attachments WHERE id NOT IN (SELECT fileId FROM file_places) ORDER BY random() LIMIT ?',
         )
         .pluck()
-        .all(portion) as string[]
-      await moveAll(here, (fileId) => moveOut(fileId, target))
-      await files.deleteUnusedCopies(cacheTime, (fileId) => findPlace.get(fileId) !== undefined)
+        .all(batchSize) as string[]
+      await moveAll(localFileIds, (fileId) => moveToBucket(fileId, target))
+      await files.deleteUnusedCopies(localCopyLifetime, (fileId) => selectStorageId.get(fileId) !== undefined)
     } catch (error) {
       if (db.open) console.error('Files wait for their storage:', messageOf(error))
     } finally {
@@ -180,7 +180,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   timer.unref()
 
   /** Checks a random sample of `limit` files, since a bucket may have hundreds of thousands. */
-  async function check(limit: number, say: Localize): Promise<RemoteStorageCheck> {
+  async function check(limit: number, localize: Localize): Promise<RemoteStorageCheck> {
     const rows = db.prepare('SELECT fileId, storageId FROM file_places ORDER BY random() LIMIT ?').all(limit) as {
       fileId: string
       storageId: string
@@ -188,11 +188,11 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     const missing: RemoteStorageCheck['missing'] = []
     const errors: RemoteStorageCheck['errors'] = []
     for (const { fileId, storageId } of rows) {
-      const path = keyOf(storageId, fileId)
+      const path = objectKey(storageId, fileId)
       try {
-        if ((await (await open(storageId)).sizeOf(path)) === undefined) missing.push({ path })
+        if ((await (await connect(storageId)).sizeOf(path)) === undefined) missing.push({ path })
       } catch (error) {
-        errors.push({ path, error: say(errorTextOf(error)) })
+        errors.push({ path, error: localize(errorTextOf(error)) })
       }
     }
     const total = db.prepare('SELECT COUNT(*) FROM file_places').pluck().get() as number
@@ -202,9 +202,10 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
 
   /** Throws if the configured bucket can't be written. */
   async function test(): Promise<void> {
-    const id = configuredStorage()
+    const id = saveConfiguredBucket()
     if (!id) throw invalid('Please enter endpoint and bucket.', '请填写 Endpoint 和 Bucket')
-    await (await open(id)).test(keyOf(id, 'xx').replace(/xx\/xx$/, ''))
+    // The configured prefix: the key of a placeholder file without its own path.
+    await (await connect(id)).test(objectKey(id, 'xx').replace(/xx\/xx$/, ''))
   }
 
   return { config, configure, reset, check, test, step, stop: () => clearInterval(timer) }

@@ -15,12 +15,12 @@ interface Article {
 }
 
 const maxTitleLength = 120
-const empty = new Set(['br', 'hr', 'img', 'input', 'wbr', 'source', 'col'])
-const dropped = new Set(['script', 'style', 'link', 'meta', 'noscript', 'template', 'mp-style-type'])
+const voidElements = new Set(['br', 'hr', 'img', 'input', 'wbr', 'source', 'col'])
+const ignoredElements = new Set(['script', 'style', 'link', 'meta', 'noscript', 'template', 'mp-style-type'])
 
-/** Parses the page of a public article. `refusal`: the message of a page without one. */
+/** Parses the page of a public article. `refusal`: the error message that the page shows instead of an article. */
 export function readArticlePage(page: string): Article | { refusal: string } {
-  // Removes the scripts before parsing, since they are most of the page. Keeps those with the text or the date.
+  // Scripts are most of the page, so they are removed before parsing. Those with the text or the date are read below.
   const scripts: string[] = []
   const markup = page.replace(/<script\b[^>]*>([\s\S]*?)<\/script\s*>/gi, (_, script: string) => {
     if (script.includes('cgiDataNew') || /var ct\s*=/.test(script)) scripts.push(script)
@@ -40,78 +40,78 @@ export function readArticlePage(page: string): Article | { refusal: string } {
     )
   }
   const seconds = Number(/var ct\s*=\s*["'](\d+)["']/.exec(scripts.join('\n'))?.[1] ?? data.ori_create_time)
-  const html = articleText(byId('js_content'), data)
+  const html = articleHtml(byId('js_content'), data)
   if (!html) return { refusal: textOf(byClass('weui-msg__title')) }
-  const written = textOf(byId('activity-name')) || plain(data.title) || meta('og:title')
-  const [title = ''] = written
+  const rawTitle = textOf(byId('activity-name')) || stringOrEmpty(data.title) || meta('og:title')
+  const [title = ''] = rawTitle
     .replace(/\\(?:x0a|n)/g, '\n')
     .trim()
     .split('\n')
   return {
     title: title.trim().slice(0, maxTitleLength),
     html,
-    account: textOf(byId('js_name')) || plain(data.nick_name),
-    author: textOf(byId('js_author_name')) || meta('author') || plain(data.author),
+    account: textOf(byId('js_name')) || stringOrEmpty(data.nick_name),
+    author: textOf(byId('js_author_name')) || meta('author') || stringOrEmpty(data.author),
     ...(seconds > 0 && isTimeWithinReach(seconds * 1000) && { publishedAt: new Date(seconds * 1000) }),
     isPreview: Number(data.is_pay_subscribe) === 1,
   }
 }
 
 type Element = Tree.Element
-type Data = Record<string, Literal>
+type ScriptData = Record<string, Literal>
 
-/** The text in the page, or else in its script, which some kinds of article use. */
-function articleText(shown: Element | undefined, data: Data): string {
+/** The article's HTML from the page's markup, or from its script data, where some types of article have it. */
+function articleHtml(contentElement: Element | undefined, data: ScriptData): string {
   const kind = Number(data.item_show_type ?? 0)
-  const onPage = shown ? writeAll(shown.childNodes) : ''
-  if (kind === 0 && saysSomething(onPage)) return onPage
-  const inside = data.text_page_info as Data | undefined
-  const stored = plain(kind === 10 ? inside?.content_noencode : data.content_noencode)
-  const isWholeHtml = kind === 0 || /<(?:p|section|div)\b/i.test(stored)
-  const html = writeAll(
+  const pageHtml = contentElement ? serializeAll(contentElement.childNodes) : ''
+  if (kind === 0 && hasContent(pageHtml)) return pageHtml
+  const textPage = data.text_page_info as ScriptData | undefined
+  const scriptText = stringOrEmpty(kind === 10 ? textPage?.content_noencode : data.content_noencode)
+  const isHtml = kind === 0 || /<(?:p|section|div)\b/i.test(scriptText)
+  const html = serializeAll(
     parseFragment(
-      isWholeHtml
-        ? stored
-        : stored
+      isHtml
+        ? scriptText
+        : scriptText
             .split(/\r?\n/)
             .map((line) => `<p>${line}</p>`)
             .join(''),
     ).childNodes,
   )
-  const pictures = Array.isArray(data.picture_page_info_list) ? (data.picture_page_info_list as Data[]) : []
-  const all = html + pictures.map((entry) => picture(plain(entry?.cdn_url))).join('')
-  return saysSomething(all) ? all : saysSomething(onPage) ? onPage : ''
+  const pictures = Array.isArray(data.picture_page_info_list) ? (data.picture_page_info_list as ScriptData[]) : []
+  const all = html + pictures.map((entry) => imageHtml(stringOrEmpty(entry?.cdn_url))).join('')
+  return hasContent(all) ? all : hasContent(pageHtml) ? pageHtml : ''
 }
 
-const saysSomething = (html: string) => /<img\b|[^\s<>]/.test(html.replace(/<(?!img\b)[^>]*>|&nbsp;/gi, ''))
+const hasContent = (html: string) => /<img\b|[^\s<>]/.test(html.replace(/<(?!img\b)[^>]*>|&nbsp;/gi, ''))
 
-const writeAll = (nodes: readonly Tree.ChildNode[]) => nodes.map(write).join('')
+const serializeAll = (nodes: readonly Tree.ChildNode[]) => nodes.map(serialize).join('')
 
-function write(node: Tree.ChildNode): string {
+function serialize(node: Tree.ChildNode): string {
   if ('value' in node) return escapeHtml(node.value)
-  if (!('tagName' in node) || dropped.has(node.tagName)) return ''
-  const { tagName: tag, childNodes: inside } = node
-  if (tag === 'img') return picture(attribute(node, 'data-src') || attribute(node, 'src'), attribute(node, 'alt'))
+  if (!('tagName' in node) || ignoredElements.has(node.tagName)) return ''
+  const { tagName: tag, childNodes: children } = node
+  if (tag === 'img') return imageHtml(attribute(node, 'data-src') || attribute(node, 'src'), attribute(node, 'alt'))
   if (tag === 'mp-common-profile') return escapeHtml(attribute(node, 'data-nickname'))
   if (tag === 'mp-common-mpaudio') return `<p>🔊 ${escapeHtml(attribute(node, 'name'))}</p>`
-  if (tag === 'mp-common-sticker') return picture(attribute(node, 'data-emoji_url'))
+  if (tag === 'mp-common-sticker') return imageHtml(attribute(node, 'data-emoji_url'))
   if (tag === 'iframe') {
-    const address = escapeHtml(webAddress(attribute(node, 'data-src') || attribute(node, 'src')))
-    return address && `<p><a href="${address}">${address}</a></p>`
+    const url = escapeHtml(toHttpUrl(attribute(node, 'data-src') || attribute(node, 'src')))
+    return url && `<p><a href="${url}">${url}</a></p>`
   }
   if (tag === 'svg') return backgroundsIn(node) + escapeHtml(textOf(node))
   if (tag === 'pre') return `<pre><code>${escapeHtml(codeOf(node))}</code></pre>`
-  if (tag.includes('-')) return writeAll(inside)
+  if (tag.includes('-')) return serializeAll(children)
   const attributes = ['href', 'style', 'colspan', 'rowspan', 'start']
     .map((name) => [name, attribute(node, name)] as const)
     .filter(([, value]) => value)
     .map(([name, value]) => ` ${name}="${escapeHtml(value)}"`)
     .join('')
-  if (empty.has(tag)) return `<${tag}${attributes}>`
+  if (voidElements.has(tag)) return `<${tag}${attributes}>`
   // Pictures may be the background of an otherwise empty element.
-  const written = writeAll(inside)
-  const ground = saysSomething(written) ? '' : picture(backgroundOf(node))
-  return `<${tag}${attributes}>${written}${ground}</${tag}>`
+  const innerHtml = serializeAll(children)
+  const background = hasContent(innerHtml) ? '' : imageHtml(backgroundOf(node))
+  return `<${tag}${attributes}>${innerHtml}${background}</${tag}>`
 }
 
 /** The text of a code block, in which each `br` and each `code` element ends a line. */
@@ -131,28 +131,28 @@ function backgroundOf(element: Element): string {
 
 function backgroundsIn(element: Element): string {
   return (
-    picture(backgroundOf(element)) +
+    imageHtml(backgroundOf(element)) +
     element.childNodes.map((node) => ('tagName' in node ? backgroundsIn(node) : '')).join('')
   )
 }
 
-function picture(address: string, alt = ''): string {
-  const found = webAddress(address)
-  return found && `<img src="${escapeHtml(found)}" alt="${escapeHtml(alt)}">`
+function imageHtml(url: string, alt = ''): string {
+  const src = toHttpUrl(url)
+  return src && `<img src="${escapeHtml(src)}" alt="${escapeHtml(alt)}">`
 }
 
-/** Scripts contain URLs that are escaped once or twice. */
-function webAddress(address: string): string {
-  const known = address.replace(/&(?:amp;)+/g, '&').trim()
-  const whole = known.startsWith('//') ? `https:${known}` : known
-  return /^https?:\/\//i.test(whole) ? whole : ''
+/** Returns '' for other URLs. Those in scripts have their `&` escaped once or twice. */
+function toHttpUrl(url: string): string {
+  const unescaped = url.replace(/&(?:amp;)+/g, '&').trim()
+  const absolute = unescaped.startsWith('//') ? `https:${unescaped}` : unescaped
+  return /^https?:\/\//i.test(absolute) ? absolute : ''
 }
 
 function find(node: Tree.Node, matches: (element: Element) => boolean): Element | undefined {
-  const waiting: Tree.Node[] = [node]
-  for (let next = waiting.pop(); next; next = waiting.pop()) {
+  const stack: Tree.Node[] = [node]
+  for (let next = stack.pop(); next; next = stack.pop()) {
     if ('tagName' in next && matches(next)) return next
-    if ('childNodes' in next) waiting.push(...[...next.childNodes].reverse())
+    if ('childNodes' in next) stack.push(...[...next.childNodes].reverse())
   }
   return undefined
 }
@@ -168,4 +168,4 @@ function textOf(node: Tree.ChildNode | undefined): string {
   return node ? read(node).replace(/\s+/g, ' ').trim() : ''
 }
 
-const plain = (value: Literal | undefined) => (typeof value === 'string' ? value : '')
+const stringOrEmpty = (value: Literal | undefined) => (typeof value === 'string' ? value : '')

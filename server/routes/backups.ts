@@ -283,7 +283,7 @@ function recipientOf(input: Input): string {
 
 function scheduleChanged(): Refusal {
   return new Refusal(409, 'SCHEDULE_CHANGED', {
-    en: 'Somebody else has changed this meanwhile, and theirs stands. If yours should, please choose again.',
+    en: 'Someone else changed this schedule in the meantime. Their settings apply. To use yours, please choose them again.',
     zh: '其他人已在此期间修改了此设置，目前以对方的设置为准。如需使用你的设置，请重新选择',
   })
 }

@@ -126,7 +126,7 @@ export const guestRoutes: RouteFamily = (app, services) => {
             guestName,
           )
       if (save === 'stale') {
-        const said = { en: 'Somebody else has changed this note.', zh: '内容已被其他人更新' }
+        const said = { en: 'Someone else changed this note.', zh: '内容已被其他人更新' }
         throw new Refusal(409, 'VERSION_CONFLICT', said, { currentVersion: note.version })
       }
       return { note, asker, isSaved: save === 'saved' }

@@ -14,7 +14,7 @@ export interface OfflineWrite {
   why?: string | number
 }
 
-/** A note in the local store. Rows of lists are stored, too; only complete notes have a text. */
+/** A note in the local store. Notes that were only loaded as part of a list have no `content`. */
 export type LocalNote = NoteListItem & {
   content?: string
   __detailCached?: boolean
@@ -33,21 +33,21 @@ interface StoredFile {
 export interface OfflineReadHooks<T> {
   onOnline?(answer: T): void
   onFallback?(answer: T): void
-  /** Called when the local copy is returned because the server is slow. The promise resolves with the server's response. */
+  /** Called with the pending response when the local copy is returned because the server is slow. */
   onSilence?: OnLateResponse<T>
 }
 
-export type OnLateResponse<T> = (coming: Promise<T>) => void
+export type OnLateResponse<T> = (response: Promise<T>) => void
 
 /**
- * Functions of higher layers that this folder calls. All are optional: without an offline store, failed note writes throw
- * and reads only ask the server.
+ * Functions of higher layers that this folder calls. All are optional: without an offline store, failed note writes
+ * throw, and reads only ask the server.
  */
 export interface ApiServices {
   shouldQueueOffline(path: string, method: string, error: unknown): boolean
   classifyNoteWrite(path: string, method: string): NoteWriteKind | null | undefined
   createClientUuid(): string
-  /** false if storage refused the write. Nothing else keeps it then. */
+  /** Returns false if the write couldn't be stored. The caller must handle it then, or the change is lost. */
   enqueueOfflineWrite(write: OfflineWrite): boolean
   removeQueuedWritesForNotes(noteIds: readonly string[]): number
   cacheNoteContent(note: Note): Promise<unknown>
@@ -67,7 +67,7 @@ export interface ApiServices {
   readSpaceListing(workspaceId: string): Promise<SpaceListing | null>
   getAllNotebooks(): Promise<Notebook[]>
   getAllNotes(): Promise<LocalNote[]>
-  /** Workspaces whose lists were loaded on this device. For others it doesn't know whether they are empty. */
+  /** Ids of the workspaces whose lists are stored on this device. For others, an empty local list means nothing. */
   listKnownSpaces(): Promise<string[]>
   getAllTags(): Promise<Tag[]>
   installTaskOfflineApi(api: object, scope: { getServerUrl(): string; getWorkspaceId(): string }): unknown

@@ -27,11 +27,11 @@ const DesktopUpdateManager = lazyComponent(
 )
 
 export function App() {
-  useOverlaysAhead()
-  const isWebOff = useWebUiSwitch()
+  useOverlayPreload()
+  const isWebUiDisabled = useIsWebUiDisabled()
   const publicPath = matchPublicRoute(getAppPath())
-  if (isWebOff && !publicPath.matched) return <WebUiDisabledPage />
-  const guestPage = publicPath.matched ? <PublicSpaceRoute token={publicPath.token} /> : findSharedPage()
+  if (isWebUiDisabled && !publicPath.matched) return <WebUiDisabledPage />
+  const guestPage = publicPath.matched ? <PublicSpaceRoute token={publicPath.token} /> : renderSharePage()
   return (
     <ThemeProvider>
       <DialogHost>
@@ -49,8 +49,8 @@ export function App() {
   )
 }
 
-/** Preloads menus and dialogs right after the start, so that they work even if the server goes away. */
-function useOverlaysAhead(): void {
+/** Preloads menus and dialogs right after the start, so that they work even if the connection is lost. */
+function useOverlayPreload(): void {
   useEffect(() => {
     const load = () => {
       // If this fails, they load when they are opened.
@@ -60,25 +60,25 @@ function useOverlaysAhead(): void {
   }, [])
 }
 
-function findSharedPage(): ReactNode {
+function renderSharePage(): ReactNode {
   const shared = matchShareRoute(location.pathname)
   if (shared?.kind === 'note') return <SharedNoteRoute shareToken={shared.token} />
   return shared && <NotebookShareJoinPage token={shared.token} />
 }
 
-/** The administrator's switch closes the web interface, but not the public space. Desktop and phone apps ignore it. */
-function useWebUiSwitch(): boolean {
-  const [isOff, setOff] = useState(false)
+/** Whether an administrator has disabled the web interface. Always false in the desktop and phone apps. */
+function useIsWebUiDisabled(): boolean {
+  const [isDisabled, setDisabled] = useState(false)
   useEffect(() => {
     if (isClientShell()) return
     let isCurrent = true
-    void isWebUiEnabled().then((enabled) => isCurrent && setOff(!enabled))
+    void isWebUiEnabled().then((enabled) => isCurrent && setDisabled(!enabled))
     return () => {
       isCurrent = false
     }
   }, [])
 
-  return isOff
+  return isDisabled
 }
 
 async function isWebUiEnabled(): Promise<boolean> {
@@ -86,7 +86,7 @@ async function isWebUiEnabled(): Promise<boolean> {
     const settings = await api.getSiteSettingsPublic()
     return settings.web_ui_enabled !== 'false'
   } catch {
-    return true // unreachable: not switched off
+    return true // The web interface stays available if the setting can't be loaded.
   }
 }
 

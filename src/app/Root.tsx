@@ -10,18 +10,19 @@ import { EmptyState } from '@/ui/EmptyState'
 import { ErrorBoundary } from '@/ui/ErrorBoundary'
 import { App } from './App'
 
-/** Components beside the application, in this order. Mounted as long as the page exists, even before sign-in. */
-const besides: readonly ComponentType[] = [PageLanguage, FormatShortcutInterceptor, TwoFactorChallengeOverlay]
-const fadingDelay = 220
+/** Components that are rendered before `App`, in this order, and stay mounted, even before sign-in. */
+const alwaysMounted: readonly ComponentType[] = [PageLanguage, FormatShortcutInterceptor, TwoFactorChallengeOverlay]
+/** Milliseconds. */
+const splashFadeDuration = 220
 
 export function renderRoot(): void {
   createRoot(document.getElementById('root') as HTMLElement).render(
     <StrictMode>
       <SiteConfigProvider>
         <BootSplashRemover />
-        {besides.map((Beside, index) => (
+        {alwaysMounted.map((Component, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
-          <Beside key={index} />
+          <Component key={index} />
         ))}
         <ErrorBoundary Failed={ApplicationFailed}>
           <App />
@@ -58,7 +59,7 @@ function BootSplashRemover() {
     clearTimeout(window.__SORNA_BOOT_TIMER__)
     const splash = document.getElementById('app-boot-splash')
     splash?.classList.add('app-boot-splash--leaving')
-    setTimeout(() => splash?.remove(), fadingDelay)
+    setTimeout(() => splash?.remove(), splashFadeDuration)
   }, [])
   return null
 }

@@ -3,52 +3,53 @@ import { isTouchDevice } from '@/platform/isTouchDevice'
 /** Where the caret is placed in a new note: in the title while it is a default one, else in the text. */
 type WritingStart = 'title' | 'text'
 
-/** Text typed for a new note while it is being created. It is the field that receives the text. */
+/** The text area that receives what the user types while a note is being created. Its value can still change. */
 export type CapturedTyping = Pick<HTMLTextAreaElement, 'value'>
 
 const openDialog = '[aria-modal="true"]:not([data-state="closed"])'
-const texts = 'input, textarea, [contenteditable="true"]'
-/** New notes in which the caret hasn't been placed yet. */
-const made = new Map<string, { start: WritingStart; typing: CapturedTyping }>()
+const textFields = 'input, textarea, [contenteditable="true"]'
+/** New notes by id, until their editor has taken the captured text. */
+const unopenedNotes = new Map<string, { start: WritingStart; typing: CapturedTyping }>()
 /** New notes that the user hasn't left since creating them. */
-const unleft = new Set<string>()
-let opened: string | null = null
+const newNoteIds = new Set<string>()
+/** The new note that has just opened, until its editor takes the captured text. */
+let openedNoteId: string | null = null
 /** Text typed for a note that couldn't be created. The next attempt starts with it. */
-let left = ''
-let hearing: HTMLTextAreaElement | null = null
-let listening = new AbortController()
-/** The last key or click wasn't typing, so the user moves the focus on purpose. */
-let isLeaving = false
+let textForRetry = ''
+let captureField: HTMLTextAreaElement | null = null
+let captureListeners = new AbortController()
+/** true after a click, Tab or a keyboard shortcut: a change of focus is then the user's intention. */
+let mayMoveFocus = false
 
 /** Call this after creating a note, before opening it. */
 export function setWritingStart(noteId: string, start: WritingStart, typing: CapturedTyping): void {
-  made.set(noteId, { start, typing })
-  unleft.add(noteId)
+  unopenedNotes.set(noteId, { start, typing })
+  newNoteIds.add(noteId)
 }
 
 /** Whether the user has just created the note, and therefore wants to write rather than read. */
-export const isNewNote = (noteId: string) => unleft.has(noteId)
+export const isNewNote = (noteId: string) => newNoteIds.has(noteId)
 
 export function forgetNewNote(noteId: string): void {
-  unleft.delete(noteId)
+  newNoteIds.delete(noteId)
 }
 
-export const getWritingStart = (noteId: string) => made.get(noteId)?.start
+export const getWritingStart = (noteId: string) => unopenedNotes.get(noteId)?.start
 
 /** Call this when the note opens for the first time. */
 export function clearWritingStart(noteId: string): void {
-  if (made.has(noteId)) opened = noteId
+  if (unopenedNotes.has(noteId)) openedNoteId = noteId
 }
 
 /**
- * Captures what the user types while a note is being created. An invisible field has the focus, so that input methods work
- * too. When closing menus and dialogs restore the focus, the field takes it back; only the user can move it.
+ * Captures what the user types while a note is being created. An invisible field has the focus, so that input methods
+ * work too. When closing menus and dialogs restore the focus, the field takes it back; only the user can move it.
  */
 export function captureTyping(): CapturedTyping {
-  stopHearing()
+  stopCapture()
   const field = document.createElement('textarea')
-  field.value = left
-  left = ''
+  field.value = textForRetry
+  textForRetry = ''
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
   // On touch screens, the focus would open the on-screen keyboard.
   if (isTouchDevice()) return field
@@ -59,57 +60,57 @@ export function captureTyping(): CapturedTyping {
   })
   document.body.append(field)
   field.focus({ preventScroll: true })
-  hearing = field
-  isLeaving = false
-  listening = new AbortController()
-  const options = { capture: true, signal: listening.signal }
-  window.addEventListener('pointerdown', leave, options)
-  window.addEventListener('keydown', follow, options)
-  window.addEventListener('focusin', () => setTimeout(holdKeyboard), options)
+  captureField = field
+  mayMoveFocus = false
+  captureListeners = new AbortController()
+  const options = { capture: true, signal: captureListeners.signal }
+  window.addEventListener('pointerdown', allowFocusMove, options)
+  window.addEventListener('keydown', handleKeyDown, options)
+  window.addEventListener('focusin', () => setTimeout(restoreFocus), options)
   return field
 }
 
 /** Returns and clears the text typed for the note that has just opened. */
 export function takeCapturedTyping(): string {
-  const typing = opened === null ? undefined : made.get(opened)?.typing
-  if (opened !== null) made.delete(opened)
-  opened = null
-  if (typing === hearing) stopHearing()
+  const typing = openedNoteId === null ? undefined : unopenedNotes.get(openedNoteId)?.typing
+  if (openedNoteId !== null) unopenedNotes.delete(openedNoteId)
+  openedNoteId = null
+  if (typing === captureField) stopCapture()
   return typing?.value ?? ''
 }
 
 /** Call this when the note couldn't be created. */
 export function keepTypingForRetry(typing: CapturedTyping): void {
-  left = typing.value
-  if (typing === hearing) stopHearing()
+  textForRetry = typing.value
+  if (typing === captureField) stopCapture()
 }
 
 /** Whether the user still waits for the note. If they write elsewhere or have opened another note, it doesn't open. */
 export const isWriterWaiting = (typing: CapturedTyping, hasOpenedOther = false) =>
-  typing === hearing || !(hasOpenedOther || document.activeElement?.matches(texts))
+  typing === captureField || !(hasOpenedOther || document.activeElement?.matches(textFields))
 
-function stopHearing(): void {
-  const field = hearing
-  listening.abort()
-  hearing = null
+function stopCapture(): void {
+  const field = captureField
+  captureListeners.abort()
+  captureField = null
   // Ends an unfinished composition here, so that it doesn't continue in the next field.
   field?.blur()
   setTimeout(() => field?.remove())
 }
 
-function leave(): void {
-  isLeaving = true
+function allowFocusMove(): void {
+  mayMoveFocus = true
 }
 
-function follow({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
-  holdKeyboard()
-  isLeaving = key === 'Tab' || ctrlKey || metaKey || altKey
+function handleKeyDown({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
+  restoreFocus()
+  mayMoveFocus = key === 'Tab' || ctrlKey || metaKey || altKey
 }
 
-function holdKeyboard(): void {
+function restoreFocus(): void {
   const { activeElement } = document
-  if (!hearing || activeElement === hearing) return
-  const isTaken = activeElement !== document.body && (isLeaving || activeElement?.closest(openDialog))
-  if (isTaken) stopHearing()
-  else hearing.focus({ preventScroll: true })
+  if (!captureField || activeElement === captureField) return
+  const isFocusTaken = activeElement !== document.body && (mayMoveFocus || activeElement?.closest(openDialog))
+  if (isFocusTaken) stopCapture()
+  else captureField.focus({ preventScroll: true })
 }

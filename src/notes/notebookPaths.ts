@@ -2,7 +2,7 @@ import type { Note, Notebook } from '@/api/records'
 import { getCurrentWorkspace, getTokenUserId, personalWorkspace } from '@/api/session'
 
 /** Maximum number of folders in a path; longer ones don't fit into a row. */
-const maxNamed = 12
+const maxPathLength = 12
 
 export type NotebookNode = Notebook & { children: NotebookNode[] }
 
@@ -33,15 +33,15 @@ export function isOutsideFolders(
   return note.notebookId === (note.workspaceId || note.userId || idOfSpace())
 }
 
-/** The path of a notebook from the top level, limited to the last `most` folders. Empty for an unknown notebook. */
+/** The path of a notebook from the top level, limited to the last `maxLength` folders. Empty for unknown notebooks. */
 export function findNotebookPath(
   byId: ReadonlyMap<string, Notebook>,
   notebookId: string,
-  most = Number.POSITIVE_INFINITY,
+  maxLength = Number.POSITIVE_INFINITY,
 ): Notebook[] {
   const path = new Set<Notebook>()
   let notebook = byId.get(notebookId)
-  while (notebook && !path.has(notebook) && path.size < most) {
+  while (notebook && !path.has(notebook) && path.size < maxLength) {
     path.add(notebook)
     notebook = byId.get(notebook.parentId ?? '')
   }
@@ -56,13 +56,14 @@ export function labelNotebooks(
   const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
   return new Map(
     notebooks.map(({ id }) => {
-      const path = findNotebookPath(byId, id, maxNamed + 1)
-      const names = path.slice(-maxNamed).map(labelOf)
-      return [id, (path.length > maxNamed ? ['…', ...names] : names).join(' / ')]
+      const path = findNotebookPath(byId, id, maxPathLength + 1)
+      const names = path.slice(-maxPathLength).map(labelOf)
+      return [id, (path.length > maxPathLength ? ['…', ...names] : names).join(' / ')]
     }),
   )
 }
 
+/** `??` and U+FFFD are the remains of an emoji that was stored in a wrong encoding. */
 export function notebookIconOrDefault(icon: string | null | undefined): string {
   const text = icon?.trim() ?? ''
   return text === '' || text === '??' || text.includes('\uFFFD') ? '📒' : text

@@ -26,37 +26,37 @@ interface TreeSwitch {
     | 'settings.mobileKnowledgeTreeCompact'
     | 'settings.desktopKnowledgeTreeMode'
   useChecked(): boolean
-  write(checked: boolean): void
+  save(checked: boolean): void
 }
 
 const markdownViews = ['source', 'preview', 'split'] as const
 
-const switches = [
+const preferenceSwitches = [
   ['noteTitleAsAppTitle', 'settings.prefNoteTitleAsAppTitle', 'settings.prefNoteTitleAsAppTitleHint'],
   ['outlineDefaultOpen', 'settings.prefOutlineDefaultOpen', 'settings.prefOutlineDefaultOpenHint'],
   ['lockOnOpen', 'settings.prefLockOnOpen', 'settings.prefLockOnOpenHint'],
   ['enableNoteTabs', 'settings.enableNoteTabs', 'settings.enableNoteTabsDesc'],
 ] as const
 
-/** Settings of this device that the trees apply at once. */
+/** Tree settings that are stored on this device, not in the account. */
 const treeSwitches: readonly TreeSwitch[] = [
   {
     marker: 'mobile-knowledge-tree',
     label: 'settings.mobileKnowledgeTreeMode',
     useChecked: () => useMobileTreeViewMode() === 'tree',
-    write: (checked) => setMobileTreeViewMode(checked ? 'tree' : 'navigator'),
+    save: (checked) => setMobileTreeViewMode(checked ? 'tree' : 'navigator'),
   },
   {
     marker: 'mobile-knowledge-tree-compact',
     label: 'settings.mobileKnowledgeTreeCompact',
     useChecked: useMobileTreeCompact,
-    write: setMobileTreeCompact,
+    save: setMobileTreeCompact,
   },
   {
     marker: 'desktop-knowledge-tree',
     label: 'settings.desktopKnowledgeTreeMode',
     useChecked: () => useDesktopTreeViewMode() === 'quick',
-    write: (checked) => setDesktopTreeViewMode(checked ? 'quick' : 'tree'),
+    save: (checked) => setDesktopTreeViewMode(checked ? 'quick' : 'tree'),
   },
 ]
 
@@ -73,7 +73,7 @@ export function SwitchesPanel({ isAdmin }: { isAdmin: boolean }) {
           onChange={(value) => setPref('markdownDefaultViewMode', value)}
         />
       </SettingsRow>
-      {switches.map(([key, label, hint]) => (
+      {preferenceSwitches.map(([key, label, hint]) => (
         <SwitchRow
           key={key}
           label={t(label)}
@@ -86,7 +86,7 @@ export function SwitchesPanel({ isAdmin }: { isAdmin: boolean }) {
         <TreeSwitchRow key={treeSwitch.marker} {...treeSwitch} />
       ))}
       {canDesktop('setHideMenuBar') && <MenuBarRow />}
-      {isAdmin && <WebPagesRow />}
+      {isAdmin && <WebInterfaceRow />}
     </SettingsSection>
   )
 }
@@ -112,9 +112,9 @@ function SwitchRow({ label, hint, checked, disabled = false, busy = false, onCha
   )
 }
 
-function TreeSwitchRow({ marker, label, useChecked, write }: TreeSwitch) {
+function TreeSwitchRow({ marker, label, useChecked, save }: TreeSwitch) {
   const { t } = useTranslation()
-  return <SwitchRow label={t(label)} hint={t(`${label}Desc`)} checked={useChecked()} marker={marker} onChange={write} />
+  return <SwitchRow label={t(label)} hint={t(`${label}Desc`)} checked={useChecked()} marker={marker} onChange={save} />
 }
 
 /** Hidden on macOS, where windows have no menu bar. */
@@ -165,14 +165,14 @@ function MenuBarRow() {
   )
 }
 
-function WebPagesRow() {
+function WebInterfaceRow() {
   const { t } = useTranslation()
-  const [isClosed, setClosed] = useState<boolean | null>(null)
+  const [isDisabled, setDisabled] = useState<boolean | null>(null)
   const [isBusy, setBusy] = useState(false)
   useEffect(() => {
     let isCurrent = true
     api.getSiteSettings().then(
-      (settings) => isCurrent && setClosed(settings.web_ui_enabled === 'false'),
+      (settings) => isCurrent && setDisabled(settings.web_ui_enabled === 'false'),
       () => isCurrent && toast.error(t('settings.webStateUnknown')),
     )
     return () => {
@@ -180,22 +180,22 @@ function WebPagesRow() {
     }
   }, [t])
 
-  const change = async (closes: boolean) => {
-    if (closes && !(await confirmClosing())) return
-    setClosed(closes)
+  const change = async (disable: boolean) => {
+    if (disable && !(await confirmDisabling())) return
+    setDisabled(disable)
     setBusy(true)
     try {
-      const { web_ui_enabled } = await api.updateSiteSettings({ web_ui_enabled: !closes }, 'one value')
-      setClosed(web_ui_enabled === 'false')
+      const { web_ui_enabled } = await api.updateSiteSettings({ web_ui_enabled: !disable }, 'one value')
+      setDisabled(web_ui_enabled === 'false')
     } catch (error) {
       console.error('[settings] web pages not changed:', error)
-      setClosed(!closes)
+      setDisabled(!disable)
       toast.error(t('settings.notChanged'))
     }
     setBusy(false)
   }
 
-  const confirmClosing = () =>
+  const confirmDisabling = () =>
     showConfirmDialog({
       title: t('settings.disableWebAsk'),
       description: t('settings.disableWebWarning'),
@@ -206,8 +206,8 @@ function WebPagesRow() {
     <SwitchRow
       label={t('settings.disableWeb')}
       hint={t('settings.disableWebHint')}
-      checked={!!isClosed}
-      disabled={isClosed === null}
+      checked={!!isDisabled}
+      disabled={isDisabled === null}
       busy={isBusy}
       onChange={change}
     />

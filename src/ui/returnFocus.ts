@@ -9,7 +9,7 @@ let lastText: HTMLElement | null = null
 /** Elements in popovers, with the button that opened their popover, which may be closed when the focus is restored. */
 const openers = new WeakMap<Element, Element>()
 const rowSelector = '.ui-host, li, tr, article, [role="option"], [role="treeitem"], [role="row"], [role="group"]'
-/** Elements that may be deleted, with the rows otherRows them: following rows first, then previous ones. */
+/** Elements that may be deleted, followed by the rows around them: next rows first, then previous ones. */
 const neighbors = new WeakMap<Element, readonly Element[]>()
 
 /**

@@ -21,10 +21,10 @@ export function WorkspaceIconField({ icon, onChange, label, disabled = false }: 
   const labelId = useId()
   const button = useRef<HTMLButtonElement>(null)
   const [position, setPosition] = useState<{ top: number; left: number } | null>(null)
-  const shown = icon || DEFAULT_WORKSPACE_ICON
+  const shownIcon = icon || DEFAULT_WORKSPACE_ICON
   const open = () => {
-    const place = button.current?.getBoundingClientRect()
-    setPosition(place ? { top: place.bottom + 8, left: place.left } : { top: 80, left: 16 })
+    const buttonRect = button.current?.getBoundingClientRect()
+    setPosition(buttonRect ? { top: buttonRect.bottom + 8, left: buttonRect.left } : { top: 80, left: 16 })
   }
   return (
     <div className="flex flex-col gap-1">
@@ -43,7 +43,7 @@ export function WorkspaceIconField({ icon, onChange, label, disabled = false }: 
         className="ui-field items-center gap-2 text-left"
       >
         <span aria-hidden className="text-lg">
-          <IconText text={shown} />
+          <IconText text={shownIcon} />
         </span>
         <span className="min-w-0 flex-1 truncate text-tertiary">{t('emojiPicker.title')}</span>
         <ChevronDown className="size-3.5 text-faint" />
@@ -53,7 +53,7 @@ export function WorkspaceIconField({ icon, onChange, label, disabled = false }: 
           <span hidden data-emoji-picker-open />
           <EmojiPicker
             inForm
-            currentIcon={shown}
+            currentIcon={shownIcon}
             position={position}
             onSelect={onChange}
             onClose={() => setPosition(null)}

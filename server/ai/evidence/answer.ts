@@ -8,7 +8,9 @@ import { latestTurns, questionMessages } from '../prompts'
 import { isTooLong, type Provider } from '../provider'
 import { type Evidence, type FittedSource, fitEvidence } from './evidence'
 
+/** Tokens. */
 const evidenceBudget = 6000
+/** Tokens. */
 const historyBudget = 2000
 
 export function answerQuestion(
@@ -20,13 +22,13 @@ export function answerQuestion(
   let fitted = fitEvidence(evidence, evidenceBudget)
 
   async function* answer(signal: AbortSignal): AsyncGenerator<string> {
-    for (const share of [1, 0.5]) {
-      fitted = fitEvidence(evidence, evidenceBudget * share)
-      const turns = latestTurns(history, historyBudget * share)
-      let isBegun = false
+    for (const budgetFactor of [1, 0.5]) {
+      fitted = fitEvidence(evidence, evidenceBudget * budgetFactor)
+      const turns = latestTurns(history, historyBudget * budgetFactor)
+      let hasStarted = false
       try {
         for await (const piece of askModel(user, questionMessages(question, turns, fitted.sources), { signal })) {
-          isBegun = true
+          hasStarted = true
           yield piece
         }
         return
@@ -35,8 +37,8 @@ export function answerQuestion(
           yield listSources(fitted.sources, question, localizerFor(request), error.code === 'AI_DISABLED')
           return
         }
-        // The limit of a model is unknown until it returns an error.
-        if (isBegun || share < 1 || !isTooLong(error)) throw error
+        // The context length of a model is unknown until it returns an error. Then half of the text is tried once.
+        if (hasStarted || budgetFactor < 1 || !isTooLong(error)) throw error
       }
     }
   }
@@ -63,24 +65,29 @@ export function answerQuestion(
 }
 
 /** The answer without a model: a list of matching excerpts. */
-function listSources(sources: readonly FittedSource[], question: string, say: Localize, isOff: boolean): string {
-  const why = isOff
+function listSources(
+  sources: readonly FittedSource[],
+  question: string,
+  localize: Localize,
+  isDisabled: boolean,
+): string {
+  const reason = isDisabled
     ? { en: 'The AI configuration is switched off.', zh: 'AI 配置已关闭。' }
     : { en: 'No AI service is set up yet.', zh: '尚未配置 AI 服务。' }
-  const what =
+  const summary =
     sources.length > 0
       ? { en: 'These notes match your question:', zh: '以下笔记与你的问题相关：' }
       : { en: 'Nothing was found for your question.', zh: '没有找到与问题相关的内容。' }
   const terms = question.match(/[\p{L}\p{N}]{2,}/gu)?.slice(0, 12) ?? []
   const list = sources.map(({ title, text }, index) => {
-    const found = excerpt(text, terms)
-    return `${index + 1}. **${plain(title) || '—'}**${found ? `\n\n   ${plain(found)}` : ''}`
+    const preview = excerpt(text, terms)
+    return `${index + 1}. **${escapeMarkdown(title) || '—'}**${preview ? `\n\n   ${escapeMarkdown(preview)}` : ''}`
   })
-  return [say({ en: `${why.en} ${what.en}`, zh: why.zh + what.zh }), ...list].join('\n\n')
+  return [localize({ en: `${reason.en} ${summary.en}`, zh: reason.zh + summary.zh }), ...list].join('\n\n')
 }
 
-/** Escapes text of notes for Markdown. */
-function plain(text: string): string {
+/** Puts text of notes on one line and escapes Markdown in it. */
+function escapeMarkdown(text: string): string {
   return text
     .replace(/\s+/g, ' ')
     .replace(/[\\`*_{}[\]()<>#+!|~$&-]/g, '\\$&')

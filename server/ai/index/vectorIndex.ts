@@ -22,7 +22,7 @@ interface IndexServices {
 /** Milliseconds to wait for a slow provider before using only the full-text search. */
 const searchTimeout = 8000
 
-const nothingYet: IndexStatus = {
+const emptyStatus: IndexStatus = {
   dimension: 0,
   indexed: 0,
   total: 0,
@@ -39,65 +39,65 @@ const unsupported = {
 }
 
 /** Shown if the index can't be opened. The reason is in the log. */
-const broken = {
+const cannotOpen = {
   en: 'The search index cannot be opened. Search by words works.',
   zh: '无法打开检索索引，将使用关键词检索',
 }
 
-const profileGone = {
+const profileDeleted = {
   en: 'The AI profile for embeddings no longer exists.',
   zh: 'Embedding 绑定的 AI 配置已被删除',
 }
 
-const noAddress = {
+const missingUrl = {
   en: 'The embedding service has no address yet.',
   zh: 'Embedding 服务尚未填写地址',
 }
 
-let isThere: boolean | undefined
+let isExtensionInstalled: boolean | undefined
 
-/** Semantic search. It runs in a separate thread, which starts with the first index. */
+/** Semantic search. It runs in a `Worker` that starts with the first index. */
 export function createVectorIndex({ db, access, secrets, folder }: IndexServices) {
   const configuration = createConfiguration(db, secrets)
-  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
-  let thread: Worker | undefined
+  const pendingRequests = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  let worker: Worker | undefined
   let lastId = 0
 
-  const isMade = () => thread !== undefined || existsSync(join(folder, indexFile))
+  const hasIndex = () => worker !== undefined || existsSync(join(folder, indexFile))
 
   function start(): Worker {
     // Without `execArgv`, the options of the server would load the TypeScript loader twice.
-    const started = new Worker(new URL('./start.mjs', import.meta.url), { execArgv: [], workerData: { folder } })
-    started.unref()
-    started.on('message', ({ id, gives, error }: IndexAnswer) => {
-      const asked = waiting.get(id)
-      waiting.delete(id)
-      if (error === undefined) asked?.resolve(gives)
-      else asked?.reject(new Error(error))
+    const newWorker = new Worker(new URL('./start.mjs', import.meta.url), { execArgv: [], workerData: { folder } })
+    newWorker.unref()
+    newWorker.on('message', ({ id, gives, error }: IndexAnswer) => {
+      const request = pendingRequests.get(id)
+      pendingRequests.delete(id)
+      if (error === undefined) request?.resolve(gives)
+      else request?.reject(new Error(error))
     })
-    started.on('error', (error) => console.error('The search index:', error))
-    started.on('exit', () => {
-      if (thread === started) thread = undefined
-      for (const { reject } of waiting.values()) reject(new Error('The search index has ended.'))
-      waiting.clear()
+    newWorker.on('error', (error) => console.error('The search index:', error))
+    newWorker.on('exit', () => {
+      if (worker === newWorker) worker = undefined
+      for (const { reject } of pendingRequests.values()) reject(new Error('The search index has ended.'))
+      pendingRequests.clear()
     })
-    return started
+    return newWorker
   }
 
-  function ask<T extends keyof IndexRequests>(
+  function callWorker<T extends keyof IndexRequests>(
     name: T,
     asks: IndexRequests[T]['asks'],
   ): Promise<IndexRequests[T]['gives']> {
-    thread ??= start()
+    worker ??= start()
     const id = ++lastId
-    thread.postMessage({ id, name, asks })
+    worker.postMessage({ id, name, asks })
     return new Promise((resolve, reject) => {
-      waiting.set(id, { resolve: resolve as (value: unknown) => void, reject })
+      pendingRequests.set(id, { resolve: resolve as (value: unknown) => void, reject })
     })
   }
 
   async function rebuild({ id: userId }: Pick<Principal, 'id'>, { workspaceId }: Space): Promise<void> {
-    await ask('rebuild', { userId, workspaceId })
+    await callWorker('rebuild', { userId, workspaceId })
   }
 
   /** Finds notes similar to a question among those matching the condition `notes`. */
@@ -107,27 +107,27 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
     notes: { where: string; values: string[] },
   ): Promise<IndexRequests['search']['gives']> {
     const nothing = { near: [], isStale: false }
-    if (!configuration.embeddingModel(userId) || whyNot(userId)) return nothing
-    if (!isMade()) return { near: [], isStale: true }
-    const found = ask('search', { userId, question, notes }).catch(() => nothing)
-    const tooLate = new Promise<typeof nothing>((resolve) => {
+    if (!configuration.embeddingModel(userId) || findProblem(userId)) return nothing
+    if (!hasIndex()) return { near: [], isStale: true }
+    const result = callWorker('search', { userId, question, notes }).catch(() => nothing)
+    const timeout = new Promise<typeof nothing>((resolve) => {
       setTimeout(resolve, searchTimeout, nothing).unref()
     })
-    return Promise.race([found, tooLate])
+    return Promise.race([result, timeout])
   }
 
-  async function status(user: Pick<Principal, 'id'>, space: Space, say: Localize): Promise<AiReliableStatus> {
+  async function status(user: Pick<Principal, 'id'>, space: Space, localize: Localize): Promise<AiReliableStatus> {
     const settings = configuration.settingsOf(user.id)
     const active = configuration.activeProfile(user.id)
-    const missing = whyNot(user.id)
-    const isUsable = configuration.embeddingModel(user.id) !== undefined && missing === undefined
+    const unavailable = findProblem(user.id)
+    const isUsable = configuration.embeddingModel(user.id) !== undefined && unavailable === undefined
     const index =
-      isUsable && isMade()
-        ? await ask('status', { userId: user.id, workspaceId: space.workspaceId }).catch(() => {
-            return { ...withoutIndex(user, space, isUsable), trouble: broken }
+      isUsable && hasIndex()
+        ? await callWorker('status', { userId: user.id, workspaceId: space.workspaceId }).catch(() => {
+            return { ...withoutIndex(user, space, isUsable), trouble: cannotOpen }
           })
         : withoutIndex(user, space, isUsable)
-    const told = missing ?? index.trouble
+    const problem = unavailable ?? index.trouble
     return {
       enabled: !!settings.isEnabled,
       provider: active?.provider ?? '',
@@ -136,7 +136,7 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
       embedding: {
         source: configuration.sourceOf(settings),
         profileId: settings.embeddingProfileId,
-        error: told ? say(told) : '',
+        error: problem ? localize(problem) : '',
       },
       index: {
         configured: isUsable,
@@ -156,51 +156,51 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
   }
 
   /** The status without an index. Locked notes are never indexed and therefore not counted. */
-  function withoutIndex(user: Pick<Principal, 'id'>, space: Space, isAwaited: boolean): IndexStatus {
-    const locked = isAwaited ? access.closedFolders() : undefined
+  function withoutIndex(user: Pick<Principal, 'id'>, space: Space, isUsable: boolean): IndexStatus {
+    const locked = isUsable ? access.closedFolders() : undefined
     const { where, values } = access.listed(user, space, 'read', { locked })
     const total = db
       .prepare(`SELECT COUNT(*) FROM notes WHERE ${where} AND isTrashed = 0`)
       .pluck()
       .get(...values) as number
-    return { ...nothingYet, total, indexed: isAwaited ? 0 : total }
+    return { ...emptyStatus, total, indexed: isUsable ? 0 : total }
   }
 
   /** The reason why semantic search isn't available although a model is configured. */
-  function whyNot(userId: string): LocalizedText | undefined {
+  function findProblem(userId: string): LocalizedText | undefined {
     const { embeddingModel, embeddingProfileId, isEnabled } = configuration.settingsOf(userId)
     if (!embeddingModel || !isEnabled) return undefined
     if (!hasExtension()) return unsupported
-    if (embeddingProfileId && !configuration.profile(userId, embeddingProfileId)) return profileGone
-    return configuration.embeddingEndpoint(userId) ? undefined : noAddress
+    if (embeddingProfileId && !configuration.profile(userId, embeddingProfileId)) return profileDeleted
+    return configuration.embeddingEndpoint(userId) ? undefined : missingUrl
   }
 
   function wake(): void {
-    if (isMade()) ask('wake', null).catch(() => {})
+    if (hasIndex()) callWorker('wake', null).catch(() => {})
   }
 
   async function close(): Promise<void> {
-    const closing = thread
+    const closing = worker
     if (!closing) return
-    const ended = new Promise((resolve) => closing.once('exit', resolve))
-    ask('close', null).catch(() => {})
-    await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, 2000))])
+    const exited = new Promise((resolve) => closing.once('exit', resolve))
+    callWorker('close', null).catch(() => {})
+    await Promise.race([exited, new Promise((resolve) => setTimeout(resolve, 2000))])
     await closing.terminate()
   }
 
-  // Continues an existing index.
-  if (isMade() && hasExtension()) thread = start()
+  // Starts the worker at once if there is an index to continue.
+  if (hasIndex() && hasExtension()) worker = start()
 
   return { rebuild, search, status, wake, close }
 }
 
 function hasExtension(): boolean {
-  if (isThere === undefined) {
+  if (isExtensionInstalled === undefined) {
     try {
-      isThere = existsSync(getLoadablePath())
+      isExtensionInstalled = existsSync(getLoadablePath())
     } catch {
-      isThere = false
+      isExtensionInstalled = false
     }
   }
-  return isThere
+  return isExtensionInstalled
 }

@@ -22,18 +22,18 @@ import { writePackage } from './write'
 
 export type { PackageOrder } from './members'
 
-/** Imports packages: validates them, plans the changes, and stores all of them or none. `history` can undo an import. */
+/** Imports packages: validates them, plans the changes, and stores all or none of them. `history` can undo imports. */
 export function createPackageImports(services: Services, library: Library) {
   const { db, realtime, settings } = services
   const workFolder = openWorkFolder(settings.dataFolder, 'imports')
   const pendingFiles = createPendingFiles(services)
   const history = createHistory(services, library)
-  /** Two imports at once, since their lists are in memory. */
+  /** At most two imports run at the same time, since each keeps the lists of its package in memory. */
   const withSlot = createFairSemaphore(2)
   history.settleInterrupted()
-  indexLater()
+  indexInBackground()
 
-  function indexLater(): void {
+  function indexInBackground(): void {
     indexRest(db).catch((error) => {
       if (db.open) console.error('Search does not know all notes yet:', error)
     })
@@ -55,14 +55,14 @@ export function createPackageImports(services: Services, library: Library) {
 
   /** Previews or imports an uploaded package, and deletes the upload. */
   function take(path: string, order: PackageOrder, onProgress: OnProgress): Promise<PackageImportPreview> {
-    return withSlot(order.user.id, () => takeNow(path, order, onProgress))
+    return withSlot(order.user.id, () => processZip(path, order, onProgress))
   }
 
-  async function takeNow(path: string, order: PackageOrder, onProgress: OnProgress): Promise<PackageImportPreview> {
+  async function processZip(path: string, order: PackageOrder, onProgress: OnProgress): Promise<PackageImportPreview> {
     try {
       const opened = await openPackage(path, join(workFolder, randomUUID()), order.say, onProgress)
       try {
-        return order.dryRun ? await preview(opened, order, onProgress) : await store(opened, order, onProgress)
+        return order.dryRun ? await preview(opened, order, onProgress) : await runImport(opened, order, onProgress)
       } finally {
         await opened.close()
       }
@@ -79,10 +79,10 @@ export function createPackageImports(services: Services, library: Library) {
     await checkFiles(opened, order.say, onProgress)
     const plan = planImport(library, opened, order)
     plan.warnings.push(...openedFolders(library, opened, plan.steps.values(), order))
-    return answer(opened, order, plan)
+    return describeImport(opened, order, plan)
   }
 
-  async function store(opened: OpenedPackage, order: PackageOrder, onProgress: OnProgress) {
+  async function runImport(opened: OpenedPackage, order: PackageOrder, onProgress: OnProgress) {
     const { user, space, mode, mappings } = order
     const [first] = opened.errors
     if (first) throw new Refusal(400, 'PACKAGE_DAMAGED', { en: first, zh: first }, { errors: opened.errors })
@@ -105,8 +105,8 @@ export function createPackageImports(services: Services, library: Library) {
     })
     const plan = await writePackage(services, library, pendingFiles, opened, order, batchId, onProgress).catch(
       async (error: unknown) => {
-        await history.giveUp(user, batchId, order.say, errorTextOf(error)).catch((fault) => {
-          console.error('A failed import will be rolled back at the next start:', fault)
+        await history.giveUp(user, batchId, order.say, errorTextOf(error)).catch((rollbackError) => {
+          console.error('A failed import will be rolled back at the next start:', rollbackError)
         })
         throw error
       },
@@ -114,11 +114,11 @@ export function createPackageImports(services: Services, library: Library) {
     // Committed. Nothing below may fail the request.
     realtime.publishNotesImported(space, 'notes-imported')
     if (mappings && space.workspaceId) realtime.publishWorkspaceUpdated(space.workspaceId)
-    indexLater()
-    return { ...answer(opened, order, plan), importBatch: { id: batchId } }
+    indexInBackground()
+    return { ...describeImport(opened, order, plan), importBatch: { id: batchId } }
   }
 
-  function answer(opened: OpenedPackage, order: PackageOrder, plan: Plan): PackageImportPreview {
+  function describeImport(opened: OpenedPackage, order: PackageOrder, plan: Plan): PackageImportPreview {
     const { packageKind, formatVersion, schemaVersion, exportedAt, sourceInstanceId } = opened.manifest
     return {
       success: true,
@@ -136,13 +136,13 @@ export function createPackageImports(services: Services, library: Library) {
         sourceInstanceId,
         counts: opened.manifest.counts,
         formatStats: opened.manifest.formatStats,
-        sync: syncOffer(opened, order),
+        sync: describeSync(opened, order),
         permissions: inspectMembers(library, opened, order, plan.raised),
       },
     }
   }
 
-  function syncOffer(opened: OpenedPackage, { space, say }: PackageOrder) {
+  function describeSync(opened: OpenedPackage, { space, say }: PackageOrder) {
     const origins = findOrigins(library, opened, { space })
     const linkedResources = opened.nodes.filter(({ record }) => origins.has(record.id)).length
     if (linkedResources > 0) return { available: true, linkedResources }

@@ -34,18 +34,28 @@ export interface SiyuanArchive {
   name: string
 }
 
-/** Bytes per document and database. Larger ones would block other requests. */
+/** Maximum size of a document or database, in bytes. Parsing larger ones would block other requests. */
 export const maxDocumentSize = 16 * 2 ** 20
-/** Characters of titles that are compared for sorting. */
-const maxCompared = 50
-const byName = new Intl.Collator('zh', { numeric: true }).compare
-const settings = '.siyuan/conf.json'
-/** Folders of the program, which contain no documents. */
-const own = new Set(['.siyuan', 'storage', 'templates', 'widgets', 'plugins', 'snippets', 'public', 'emojis', 'assets'])
-/** The data folder of a whole workspace, up to two levels deep. */
+/** Sorting compares only this many characters of a title. */
+const maxComparedLength = 50
+const compareNames = new Intl.Collator('zh', { numeric: true }).compare
+const notebookConfig = '.siyuan/conf.json'
+/** Folders for settings, plugins and attachments, which contain no documents. */
+const systemFolders = new Set([
+  '.siyuan',
+  'storage',
+  'templates',
+  'widgets',
+  'plugins',
+  'snippets',
+  'public',
+  'emojis',
+  'assets',
+])
+/** The data folder of an exported workspace, inside at most two other folders. */
 const dataFolder = /^(?:[^/]+\/){0,2}?data(?:-\d{14})?\/(?=[^/]+\/)/
 
-/** SiYuan's sort modes. All others: the user's own order. */
+/** SiYuan's numeric sort modes. All others mean the user's custom order. */
 const modes: Record<number, [mode: 'name' | 'updated' | 'created', isReversed: boolean]> = {
   0: ['name', false],
   1: ['name', true],
@@ -63,49 +73,49 @@ export async function readLayout(archive: Archive): Promise<SiyuanArchive> {
   const names = [...entries.keys()]
   const isDocument = (name: string) => /[^/]\.sy$/i.test(name)
   // Ignores everything outside the data folder, such as old copies.
-  const data = names.find((name) => isDocument(name) && dataFolder.test(name))
-  const top = (data && dataFolder.exec(data)?.[0]) ?? ''
-  const inside = names.filter((name) => name.startsWith(top))
+  const documentInData = names.find((name) => isDocument(name) && dataFolder.test(name))
+  const dataRoot = (documentInData && dataFolder.exec(documentInData)?.[0]) ?? ''
+  const dataEntries = names.filter((name) => name.startsWith(dataRoot))
 
   const notebooks: SiyuanNotebook[] = []
-  for (const name of inside) {
-    if (name !== settings && !name.endsWith(`/${settings}`)) continue
-    const folder = name.slice(0, -settings.length)
-    const about = await readJson(archive, name)
+  for (const name of dataEntries) {
+    if (name !== notebookConfig && !name.endsWith(`/${notebookConfig}`)) continue
+    const folder = name.slice(0, -notebookConfig.length)
+    const config = await readJson(archive, name)
     notebooks.push({
       folder,
-      name: textIn(about, 'name').trim(),
-      icon: textIn(about, 'icon'),
-      sortMode: numberIn(about, 'sortMode') ?? 15,
-      isEncrypted: about?.encrypted === true,
+      name: textIn(config, 'name').trim(),
+      icon: textIn(config, 'icon'),
+      sortMode: numberIn(config, 'sortMode') ?? 15,
+      isEncrypted: config?.encrypted === true,
       order: (await readJson(archive, `${folder}.siyuan/sort.json`)) ?? {},
     })
   }
-  notebooks.sort((a, b) => a.name.slice(0, maxCompared).localeCompare(b.name.slice(0, maxCompared), 'zh'))
+  notebooks.sort((a, b) => a.name.slice(0, maxComparedLength).localeCompare(b.name.slice(0, maxComparedLength), 'zh'))
   const byFolder = new Map(notebooks.map((notebook) => [notebook.folder, notebook]))
 
-  const paths = inside.filter((name) => {
+  const paths = dataEntries.filter((name) => {
     const folders = name
-      .slice(top.length)
+      .slice(dataRoot.length)
       .split('/')
-      .slice(top ? 0 : 1, -1)
-    return isDocument(name) && !folders.some((folder) => own.has(folder))
+      .slice(dataRoot ? 0 : 1, -1)
+    return isDocument(name) && !folders.some((folder) => systemFolders.has(folder))
   })
-  const known = new Set(paths)
+  const documentPaths = new Set(paths)
   const documents = paths.map((path): SiyuanFile => {
     let notebook: SiyuanNotebook | undefined
     let parent: string | undefined
-    for (const folder of foldersAbove(path)) {
+    for (const folder of ancestorFolders(path)) {
       notebook = byFolder.get(folder)
       if (notebook) break
-      if (folder) parent ??= known.has(`${folder.slice(0, -1)}.sy`) ? idOf(folder.slice(0, -1)) : undefined
+      if (folder) parent ??= documentPaths.has(`${folder.slice(0, -1)}.sy`) ? idOf(folder.slice(0, -1)) : undefined
     }
     return { id: idOf(path.slice(0, -3)), path, notebook, parent }
   })
 
-  function places(path: string): string[] {
-    const plain = path.replace(/^\//, '').replace(/[?#].*$/, '')
-    return [...new Set([path.replace(/^\//, ''), plain, decoded(plain)])]
+  function candidatePaths(path: string): string[] {
+    const withoutQuery = path.replace(/^\//, '').replace(/[?#].*$/, '')
+    return [...new Set([path.replace(/^\//, ''), withoutQuery, decodeIfValid(withoutQuery)])]
   }
 
   return {
@@ -113,15 +123,15 @@ export async function readLayout(archive: Archive): Promise<SiyuanArchive> {
     documents,
     name: /^([^/]+)\//.exec(names.find(isDocument) ?? '')?.[1] ?? '',
     find(path, document) {
-      for (const folder of foldersAbove(document)) {
-        for (const place of places(path)) if (entries.has(folder + place)) return folder + place
+      for (const folder of ancestorFolders(document)) {
+        for (const candidate of candidatePaths(path)) if (entries.has(folder + candidate)) return folder + candidate
       }
       return undefined
     },
     findStored(path, notebook) {
-      return [...new Set([notebook?.folder ?? top, top, ...foldersAbove(documents[0]?.path ?? '')])]
+      return [...new Set([notebook?.folder ?? dataRoot, dataRoot, ...ancestorFolders(documents[0]?.path ?? '')])]
         .map((folder) => `${folder}storage/${path}`)
-        .find((place) => entries.has(place))
+        .find((candidate) => entries.has(candidate))
     },
   }
 }
@@ -129,7 +139,7 @@ export async function readLayout(archive: Archive): Promise<SiyuanArchive> {
 const idOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
 /** All folders above a path, the nearest first, with trailing slashes. The last one is '', the top of the archive. */
-function foldersAbove(path: string): string[] {
+function ancestorFolders(path: string): string[] {
   const folders: string[] = []
   for (let end = path.lastIndexOf('/'); end > 0 && folders.length < maxDepth; end = path.lastIndexOf('/', end - 1)) {
     folders.push(path.slice(0, end + 1))
@@ -137,7 +147,7 @@ function foldersAbove(path: string): string[] {
   return [...folders, '']
 }
 
-function decoded(path: string): string {
+function decodeIfValid(path: string): string {
   try {
     return decodeURIComponent(path)
   } catch {
@@ -155,41 +165,45 @@ export async function readJson(archive: Archive, name: string): Promise<SiyuanNo
   }
 }
 
-interface Titled extends SiyuanFile {
+interface SortableDocument extends SiyuanFile {
   title: string
   updated: string
 }
 
-/** Sorts parents before their children, and each level as in the source. */
-export function sortDocuments<T extends Titled>(documents: readonly T[], notebooks: readonly SiyuanNotebook[]): T[] {
-  const known = new Set(documents.map(({ id }) => id))
-  const rootOf = (notebook: SiyuanNotebook | undefined) => `/${notebook?.folder ?? ''}`
-  const below = groupBy(documents, ({ parent, notebook }) => (parent && known.has(parent) ? parent : rootOf(notebook)))
+/** Sorts parents before their children, and siblings by the sort mode of their notebook. */
+export function sortDocuments<T extends SortableDocument>(
+  documents: readonly T[],
+  notebooks: readonly SiyuanNotebook[],
+): T[] {
+  const documentIds = new Set(documents.map(({ id }) => id))
+  const notebookKey = (notebook: SiyuanNotebook | undefined) => `/${notebook?.folder ?? ''}`
+  const childrenByParent = groupBy(documents, ({ parent, notebook }) =>
+    parent && documentIds.has(parent) ? parent : notebookKey(notebook),
+  )
   const ordered: T[] = []
-  /** Stack: the next document is the last element. */
-  const left: T[] = []
-  function open(key: string): void {
-    left.push(...(below.get(key) ?? []).sort(compare).reverse())
-    below.delete(key)
+  const stack: T[] = []
+  function pushChildren(key: string): void {
+    stack.push(...(childrenByParent.get(key) ?? []).sort(compareDocuments).reverse())
+    childrenByParent.delete(key)
   }
   for (const notebook of [...notebooks, undefined]) {
-    open(rootOf(notebook))
-    for (let document = left.pop(); document; document = left.pop()) {
+    pushChildren(notebookKey(notebook))
+    for (let document = stack.pop(); document; document = stack.pop()) {
       ordered.push(document)
-      open(document.id)
+      pushChildren(document.id)
     }
   }
   return ordered
 }
 
-function compare(a: Titled, b: Titled): number {
+function compareDocuments(a: SortableDocument, b: SortableDocument): number {
   const { notebook } = a
-  const [mode, isReversed] = modes[notebook?.sortMode ?? -1] ?? ['own', false]
-  const placeOf = ({ id }: Titled) => numberIn(notebook?.order, id) ?? 0
+  const [mode, isReversed] = modes[notebook?.sortMode ?? -1] ?? ['custom', false]
+  const positionOf = ({ id }: SortableDocument) => numberIn(notebook?.order, id) ?? 0
   const created = () => a.id.localeCompare(b.id)
-  if (mode === 'own') return placeOf(a) - placeOf(b) || -created()
+  if (mode === 'custom') return positionOf(a) - positionOf(b) || -created()
   const difference = {
-    name: () => byName(a.title.slice(0, maxCompared), b.title.slice(0, maxCompared)),
+    name: () => compareNames(a.title.slice(0, maxComparedLength), b.title.slice(0, maxComparedLength)),
     updated: () => a.updated.localeCompare(b.updated),
     created,
   }[mode]()

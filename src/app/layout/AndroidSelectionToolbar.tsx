@@ -8,20 +8,20 @@ import { useObservableValue } from '@/lib/observableValue'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import './texts'
 
-const gap = 10
-const edge = 8
+const selectionGap = 10
+const viewportMargin = 8
 
 /** Replaces the system's selection menu, which some web views lack. Hidden while an editor shows its own. */
 export function AndroidSelectionToolbar() {
   const { t } = useTranslation()
   const hasOtherMenu = useObservableValue(openSelectionMenus) > 0
-  const [selected, follow] = useEditorSelection()
+  const [selected, scheduleRead] = useEditorSelection()
   const [result, setResult] = useState<'copied' | 'failed' | null>(null)
   const [isDismissed, setDismissed] = useState(false)
   const toolbar = useRef<HTMLDivElement>(null)
   const isShown = selected !== null && !hasOtherMenu && !isDismissed
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another selection has another answer
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new selection resets the result of the last copy
   useEffect(() => {
     setResult(null)
     setDismissed(false)
@@ -55,10 +55,10 @@ export function AndroidSelectionToolbar() {
   const selectAll = (event: MouseEvent) => {
     event.stopPropagation()
     selectWholeText(selected.editor)
-    follow(0)
+    scheduleRead(0)
   }
 
-  const button = 'min-h-[34px] min-w-[52px] rounded-button px-2 text-[13px] text-primary active:bg-hover'
+  const classes = 'min-h-[34px] min-w-[52px] rounded-button px-2 text-[13px] text-primary active:bg-hover'
   return (
     <div
       ref={toolbar}
@@ -69,10 +69,10 @@ export function AndroidSelectionToolbar() {
       onMouseDown={keepSelection}
       className="ui-panel fixed z-[90] flex select-none gap-0.5 p-1"
     >
-      <button type="button" aria-label={t('androidSelection.copyLabel')} onClick={copy} className={button}>
+      <button type="button" aria-label={t('androidSelection.copyLabel')} onClick={copy} className={classes}>
         {t(`androidSelection.${result ?? 'copy'}`)}
       </button>
-      <button type="button" aria-label={t('androidSelection.selectAllLabel')} onClick={selectAll} className={button}>
+      <button type="button" aria-label={t('androidSelection.selectAllLabel')} onClick={selectAll} className={classes}>
         {t('androidSelection.selectAll')}
       </button>
     </div>
@@ -82,14 +82,14 @@ export function AndroidSelectionToolbar() {
 interface EditorSelection {
   editor: MountedEditor
   text: string
-  /** The last line of the selection. */
+  /** Bounding box of the last selected line. */
   rect: DOMRect
 }
 
-/** The selected text of a note once the selection stops changing, and the function that reads it again. */
+/** Returns the selection in a note once it stops changing, and a function that reads it again after a delay in ms. */
 function useEditorSelection() {
   const [selected, setSelected] = useState<EditorSelection | null>(null)
-  const [follow] = useState(() => {
+  const [scheduleRead] = useState(() => {
     let frame = 0
     let timer: ReturnType<typeof setTimeout> | undefined
     return (delay: number) => {
@@ -100,30 +100,30 @@ function useEditorSelection() {
       })
     }
   })
-  const isShown = selected !== null
+  const hasSelection = selected !== null
   useEffect(() => {
     const controller = new AbortController()
-    const heard = { capture: true, passive: true, signal: controller.signal }
-    const moved = () => follow(isShown ? 0 : 160)
+    const options = { capture: true, passive: true, signal: controller.signal }
+    const handleChange = () => scheduleRead(hasSelection ? 0 : 160)
     for (const name of ['selectionchange', 'focusin', 'focusout', 'pointerup', 'keyup', 'scroll']) {
-      document.addEventListener(name, moved, heard)
+      document.addEventListener(name, handleChange, options)
     }
-    document.addEventListener('contextmenu', () => follow(80), heard)
-    window.addEventListener('resize', moved, heard)
-    window.visualViewport?.addEventListener('resize', moved, heard)
+    document.addEventListener('contextmenu', () => scheduleRead(80), options)
+    window.addEventListener('resize', handleChange, options)
+    window.visualViewport?.addEventListener('resize', handleChange, options)
     return () => controller.abort()
-  }, [isShown, follow])
+  }, [hasSelection, scheduleRead])
 
-  return [selected, follow] as const
+  return [selected, scheduleRead] as const
 }
 
-/** null if only white space is selected, or not within one editable note, or a dialog covers it. */
+/** Returns null if only white space is selected, or if selection and focus aren't within the same editable note. */
 function readEditorSelection(): EditorSelection | null {
   const selection = getSelection()
   if (!selection || selection.isCollapsed || selection.rangeCount === 0) return null
-  const holds = (root: HTMLElement) =>
+  const containsSelection = (root: HTMLElement) =>
     [selection.anchorNode, selection.focusNode, document.activeElement].every((node) => root.contains(node))
-  const editor = mountedEditors().find(({ root }) => root.isContentEditable && holds(root))
+  const editor = mountedEditors().find(({ root }) => root.isContentEditable && containsSelection(root))
   const text = editor ? readSelectedText(editor) : ''
   if (!editor || !text.trim()) return null
   const range = selection.getRangeAt(0)
@@ -138,22 +138,22 @@ interface Area {
 }
 
 function visibleArea(): Area {
-  const { visualViewport: seen } = window
-  if (!seen) return { top: 0, left: 0, width: innerWidth, height: innerHeight }
-  return { top: seen.offsetTop, left: seen.offsetLeft, width: seen.width, height: seen.height }
+  const { visualViewport: viewport } = window
+  if (!viewport) return { top: 0, left: 0, width: innerWidth, height: innerHeight }
+  return { top: viewport.offsetTop, left: viewport.offsetLeft, width: viewport.width, height: viewport.height }
 }
 
-/** Above the selection, or below it if there is no space. Always within the visible area. */
+/** Places the toolbar above the selection, or below it if there is no space. Always within the visible area. */
 export function placeSelectionToolbar(
   { width, height }: { width: number; height: number },
   selection: DOMRect,
   area: Area,
 ): { top: number; left: number } {
-  const above = selection.top - height - gap
-  const top = above < area.top + edge ? selection.bottom + gap : above
+  const above = selection.top - height - selectionGap
+  const top = above < area.top + viewportMargin ? selection.bottom + selectionGap : above
   const left = selection.left + selection.width / 2 - width / 2
   return {
-    top: Math.round(clamp(top, area.top + edge, area.top + area.height - height - edge)),
-    left: Math.round(clamp(left, area.left + edge, area.left + area.width - width - edge)),
+    top: Math.round(clamp(top, area.top + viewportMargin, area.top + area.height - height - viewportMargin)),
+    left: Math.round(clamp(left, area.left + viewportMargin, area.left + area.width - width - viewportMargin)),
   }
 }

@@ -8,22 +8,23 @@ import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { NavRail } from '../rail/NavRail'
 import { columns } from './screens'
 
-const maxDistance = 8
+/** Pixels between press and release that still count as a tap. */
+const maxTapDistance = 8
 
 export function PhoneDrawer() {
   const isOpen = useAppValue(({ mobileSidebarOpen }) => mobileSidebarOpen)
-  const [isDrawn, setDrawn] = useState(isOpen)
-  if (isOpen && !isDrawn) setDrawn(true)
-  return isDrawn && <Drawer isLeaving={!isOpen} onGone={() => setDrawn(false)} />
+  const [isMounted, setMounted] = useState(isOpen)
+  if (isOpen && !isMounted) setMounted(true)
+  return isMounted && <Drawer isClosing={!isOpen} onClosed={() => setMounted(false)} />
 }
 
-function Drawer({ isLeaving, onGone }: { isLeaving: boolean; onGone(): void }) {
+function Drawer({ isClosing, onClosed }: { isClosing: boolean; onClosed(): void }) {
   const { t } = useTranslation()
   const { setMobileSidebar } = useAppActions()
   const panel = useRef<HTMLDivElement>(null)
   const close = () => setMobileSidebar(false)
-  const press = useBackdropPress(close)
-  useLayer(!isLeaving, close)
+  const backdropHandlers = useBackdropPress(close)
+  useLayer(!isClosing, close)
 
   useEffect(() => {
     const origin = focusOrigin()
@@ -37,9 +38,9 @@ function Drawer({ isLeaving, onGone }: { isLeaving: boolean; onGone(): void }) {
       <div
         className={clsx(
           'fixed inset-0 z-40 bg-backdrop backdrop-blur-sm',
-          isLeaving ? 'animate-fade-out' : 'animate-fade-in',
+          isClosing ? 'animate-fade-out' : 'animate-fade-in',
         )}
-        {...press}
+        {...backdropHandlers}
       />
       <div
         ref={panel}
@@ -47,10 +48,10 @@ function Drawer({ isLeaving, onGone }: { isLeaving: boolean; onGone(): void }) {
         aria-modal="true"
         aria-label={t('sidebar.navigation')}
         tabIndex={-1}
-        onAnimationEnd={(event) => isLeaving && event.target === event.currentTarget && onGone()}
+        onAnimationEnd={(event) => isClosing && event.target === event.currentTarget && onClosed()}
         className={clsx(
           'fixed inset-y-0 left-0 z-drawer flex w-[88%] max-w-[380px] bg-sidebar-solid pb-(--safe-area-bottom) outline-none',
-          isLeaving ? 'animate-slide-out-left' : 'animate-slide-in-left',
+          isClosing ? 'animate-slide-out-left' : 'animate-slide-in-left',
         )}
       >
         <NavRail variant="mobile" />
@@ -64,7 +65,7 @@ function Drawer({ isLeaving, onGone }: { isLeaving: boolean; onGone(): void }) {
   )
 }
 
-/** Closes on a tap, but not on a drag, or on a press that began elsewhere. */
+/** Pointer handlers that call `close` on a tap, but not after a drag or a press that began on another element. */
 export function useBackdropPress(close: () => void) {
   const start = useRef<{ x: number; y: number } | null>(null)
   return {
@@ -75,7 +76,7 @@ export function useBackdropPress(close: () => void) {
       const from = start.current
       start.current = null
       if (!from || event.target !== event.currentTarget) return
-      if ((event.clientX - from.x) ** 2 + (event.clientY - from.y) ** 2 <= maxDistance ** 2) close()
+      if ((event.clientX - from.x) ** 2 + (event.clientY - from.y) ** 2 <= maxTapDistance ** 2) close()
     },
     onPointerCancel: () => {
       start.current = null

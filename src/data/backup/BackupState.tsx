@@ -7,7 +7,7 @@ import '../texts'
 /** Warnings about the backups, followed by four figures. */
 export function BackupState({ status }: { status: BackupStatus }) {
   const { t } = useTranslation()
-  const text = (key: 'notWritable' | 'degraded' | 'sameVolume') =>
+  const warningText = (key: 'notWritable' | 'degraded' | 'sameVolume') =>
     [
       t(`dataManager.backup.${key}Title`),
       key === 'notWritable'
@@ -15,7 +15,7 @@ export function BackupState({ status }: { status: BackupStatus }) {
         : t(`dataManager.backup.${key}Desc`),
     ].join('\n')
 
-  const failures =
+  const failureText =
     status.consecutiveFailures > 0
       ? `\n${t('dataManager.backup.consecutiveFailures', { n: status.consecutiveFailures, count: status.consecutiveFailures })} ${status.lastFailureReason ?? ''}`
       : ''
@@ -24,12 +24,12 @@ export function BackupState({ status }: { status: BackupStatus }) {
   const hours = status.hoursSinceLastSuccess
   return (
     <>
-      {!status.backupDirWritable && <Notice message={{ kind: 'error', text: text('notWritable') }} />}
-      {status.degraded && <Notice message={{ kind: 'error', text: text('degraded') + failures }} />}
+      {!status.backupDirWritable && <Notice message={{ kind: 'error', text: warningText('notWritable') }} />}
+      {status.degraded && <Notice message={{ kind: 'error', text: warningText('degraded') + failureText }} />}
       {status.notSentReason && (
         <Notice message={{ kind: 'error', text: `${t('dataManager.backup.notSentTitle')}\n${status.notSentReason}` }} />
       )}
-      {status.sameVolume && <Notice message={{ kind: 'info', text: text('sameVolume') }} />}
+      {status.sameVolume && <Notice message={{ kind: 'info', text: warningText('sameVolume') }} />}
       <Figures
         items={[
           {

@@ -46,13 +46,13 @@ export function closeAiAssistant({ anchors, aiAssistance, editor }: EditorSessio
 
 /**
  * Replaces the selected text with the assistant's answer, or inserts the answer after it. If another user has changed
- * the same text since, the answer is inserted below. Inserted as plain text if `contentOf` can't parse it.
+ * the same text since, the answer is inserted below. Inserted as plain text if `parseAnswer` returns undefined.
  */
 export function insertAiResult(
   session: EditorSession,
   text: string,
   place: 'instead' | 'behind',
-  contentOf: (answer: string, place: 'instead' | 'behind') => Slice | undefined,
+  parseAnswer: (answer: string, place: 'instead' | 'behind') => Slice | undefined,
 ): void {
   const { editor } = session
   const assistance = session.aiAssistance.get()
@@ -62,24 +62,24 @@ export function insertAiResult(
   }
   const { asked, anchor, isCode } = assistance
   const { schema, state, view } = editor
-  function read(answer: string, place: 'instead' | 'behind'): Slice {
-    if (isCode) return new Slice(Fragment.from(schema.text(withoutFence(answer))), 0, 0)
-    return contentOf(answer, place) ?? plainSlice(schema, answer)
+  function toSlice(answer: string, place: 'instead' | 'behind'): Slice {
+    if (isCode) return new Slice(Fragment.from(schema.text(stripCodeFence(answer))), 0, 0)
+    return parseAnswer(answer, place) ?? plainSlice(schema, answer)
   }
-  const content = read(text, place)
-  const isAsAsked = () => asked.document.slice(asked.from, asked.to).eq(state.doc.slice(anchor.from, anchor.to))
-  if (place === 'instead' && anchor.active && !isAsAsked()) {
-    const joined = rebaseAnswer(state, asked, content)
-    if (joined) placeCaretBehind(joined, joined.mapping.map(anchor.to))
-    view.dispatch(joined ?? putBelow(state, anchor.to, read(text.trim(), 'behind').content))
-    if (!joined) notifyInsertedBelow()
+  const content = toSlice(text, place)
+  const isUnchanged = () => asked.document.slice(asked.from, asked.to).eq(state.doc.slice(anchor.from, anchor.to))
+  if (place === 'instead' && anchor.active && !isUnchanged()) {
+    const rebased = rebaseAnswer(state, asked, content)
+    if (rebased) placeCaretBehind(rebased, rebased.mapping.map(anchor.to))
+    view.dispatch(rebased ?? insertBelow(state, anchor.to, toSlice(text.trim(), 'behind').content))
+    if (!rebased) notifyInsertedBelow()
     return
   }
   if (place === 'behind') anchor.from = anchor.to
-  const isOfLine = place === 'behind' && !isCode && anchor.active
-  const above = isOfLine && findPlaceAbove(state.doc, anchor.to, content.content)
-  if (above) view.dispatch(insertBlocks(state, above.position, above.blocks))
-  else if (!session.anchors.insert(anchor, isOfLine ? formatForLine(state.doc, anchor.to, content) : content)) {
+  const isMergedWithLine = place === 'behind' && !isCode && anchor.active
+  const blockInsertion = isMergedWithLine && findBlockInsertion(state.doc, anchor.to, content.content)
+  if (blockInsertion) view.dispatch(insertBlocks(state, blockInsertion.position, blockInsertion.blocks))
+  else if (!session.anchors.insert(anchor, isMergedWithLine ? formatForLine(state.doc, anchor.to, content) : content)) {
     copyUnplacedText(text)
   }
 }
@@ -89,7 +89,7 @@ export function insertAiResult(
  * with it. List items are added to the surrounding list. Returns null for other positions, or if the blocks aren't
  * allowed there.
  */
-function findPlaceAbove(
+function findBlockInsertion(
   document: Node,
   position: number,
   blocks: Fragment,
@@ -101,8 +101,8 @@ function findPlaceAbove(
     return null
   for (let level = depth - 1; level >= 0; level -= 1) {
     const [node, index] = [$position.node(level), $position.index(level)]
-    const { firstChild: only } = blocks
-    const fitting = blocks.childCount === 1 && only?.type === node.type ? only.content : blocks
+    const { firstChild: onlyBlock } = blocks
+    const fitting = blocks.childCount === 1 && onlyBlock?.type === node.type ? onlyBlock.content : blocks
     if (node.canReplace(index, index, fitting)) return { position: $position.posAtIndex(index, level), blocks: fitting }
     if (index > 0 || node.type.spec.isolating) return null
   }
@@ -119,28 +119,29 @@ function formatForLine(document: Node, position: number, { content, openStart, o
   const [before, after] = [parent.textBetween(0, parentOffset), parent.textBetween(parentOffset, parent.content.size)]
   const block = content.firstChild
   if (before.trim() && block && block.type.name !== 'paragraph') {
-    const isWithin = after.trim() !== ''
+    const hasTextAfter = after.trim() !== ''
     // Empty items at both ends are merged with the current one, so that the answer's own items stay separate.
-    const around = $position.node(-2)?.type === block.type && block.firstChild?.type.createAndFill()
-    if (!around) return new Slice(content, 0, isWithin ? 0 : openEnd)
-    const isAlone = content.childCount === 1
-    const items = [around, ...block.children, ...(isWithin && isAlone ? [around] : [])]
-    return new Slice(content.replaceChild(0, block.copy(Fragment.from(items))), 3, isWithin && !isAlone ? 0 : openEnd)
+    const emptyItem = $position.node(-2)?.type === block.type && block.firstChild?.type.createAndFill()
+    if (!emptyItem) return new Slice(content, 0, hasTextAfter ? 0 : openEnd)
+    const isSingleBlock = content.childCount === 1
+    const items = [emptyItem, ...block.children, ...(hasTextAfter && isSingleBlock ? [emptyItem] : [])]
+    const openAfter = hasTextAfter && !isSingleBlock ? 0 : openEnd
+    return new Slice(content.replaceChild(0, block.copy(Fragment.from(items))), 3, openAfter)
   }
   const blocks = [...content.content]
-  const blank = Fragment.from(document.type.schema.text(' '))
+  const space = Fragment.from(document.type.schema.text(' '))
   const [first, last] = [blocks[0], blocks.at(-1)]
   if (openEnd > 0 && last?.isTextblock && blankBetween(last.textContent, after)) {
-    blocks[blocks.length - 1] = last.copy(last.content.append(blank))
+    blocks[blocks.length - 1] = last.copy(last.content.append(space))
   }
   if (openStart > 0 && first?.isTextblock && blankBetween(before, first.textContent)) {
-    const words = (blocks[0] ?? first).content
-    blocks[0] = first.copy(blank.append(words))
+    const inlineContent = (blocks[0] ?? first).content
+    blocks[0] = first.copy(space.append(inlineContent))
   }
   return new Slice(Fragment.from(blocks), openStart, openEnd)
 }
 
-function putBelow(state: EditorState, position: number, content: Fragment): Transaction {
+function insertBelow(state: EditorState, position: number, content: Fragment): Transaction {
   const { doc, schema } = state
   const $end = doc.resolve(position)
   const { parent } = $end
@@ -163,10 +164,10 @@ export function notifyInsertedBelow(): void {
 }
 
 /** Removes the code fence that models put around code, even for text inside a code block. */
-const withoutFence = (text: string) => /^\s*```[^\n]*\n([\s\S]*?)\n?```\s*$/.exec(text)?.[1] ?? text
+const stripCodeFence = (text: string) => /^\s*```[^\n]*\n([\s\S]*?)\n?```\s*$/.exec(text)?.[1] ?? text
 
 function plainSlice(schema: Schema, text: string): Slice {
-  // An empty line only separates paragraphs.
+  // Blank lines separate paragraphs, and don't become empty ones.
   return Slice.maxOpen(Fragment.from(paragraphsOf(schema, text.replace(/\n\s*\n/g, '\n'))))
 }
 

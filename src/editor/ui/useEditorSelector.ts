@@ -7,66 +7,66 @@ import { createListeners } from '@/lib/listeners'
 import { useRichTextEditor } from '../editorContext'
 
 /** In ms: minimum time between updates during continuous typing, when the state of buttons rarely changes. */
-const askEvery = 300
-const known = new WeakMap<Editor, ReturnType<typeof createListeners>>()
+const typingUpdateInterval = 300
+const listenersByEditor = new WeakMap<Editor, ReturnType<typeof createListeners>>()
 
 /**
  * Returns a primitive value computed from the editor state after every change. The component renders again only when
- * the value changes. Without `ask`, it doesn't subscribe.
+ * the value changes. Without `select`, it doesn't subscribe.
  */
-export function useEditorSelector<T extends string | number | boolean | null>(ask: (editor: Editor) => T): T
-export function useEditorSelector<T extends boolean>(ask: ((editor: Editor) => T) | undefined): T | undefined
-export function useEditorSelector<T>(ask: ((editor: Editor) => T) | undefined): T | undefined {
+export function useEditorSelector<T extends string | number | boolean | null>(select: (editor: Editor) => T): T
+export function useEditorSelector<T extends boolean>(select: ((editor: Editor) => T) | undefined): T | undefined
+export function useEditorSelector<T>(select: ((editor: Editor) => T) | undefined): T | undefined {
   const { editor } = useRichTextEditor()
-  const isAsked = ask !== undefined
+  const isEnabled = select !== undefined
   const subscribe = useCallback(
-    (listener: () => void) => (isAsked ? changesOf(editor).add(listener) : nothing),
-    [editor, isAsked],
+    (listener: () => void) => (isEnabled ? changeListenersOf(editor).add(listener) : noop),
+    [editor, isEnabled],
   )
 
-  return useSyncExternalStore(subscribe, () => ask?.(editor))
+  return useSyncExternalStore(subscribe, () => select?.(editor))
 }
 
-const nothing = () => {}
+const noop = () => {}
 
 /** One shared transaction listener for all components of an editor. */
-function changesOf(editor: Editor): ReturnType<typeof createListeners> {
-  const before = known.get(editor)
-  if (before) return before
+function changeListenersOf(editor: Editor): ReturnType<typeof createListeners> {
+  const existing = listenersByEditor.get(editor)
+  if (existing) return existing
   const listeners = createListeners()
-  known.set(editor, listeners)
-  let isBehind = false
+  listenersByEditor.set(editor, listeners)
+  let hasPendingUpdate = false
   let timer: ReturnType<typeof setTimeout> | undefined
-  function tell(): void {
-    isBehind = false
+  function notify(): void {
+    hasPendingUpdate = false
     if (!editor.isDestroyed) listeners.tell()
   }
   editor.on('transaction', ({ transaction }) => {
-    const isTyped = isTypedOn(transaction)
-    if (isTyped && timer !== undefined) {
-      isBehind = true
+    const isTyping = insertsText(transaction)
+    if (isTyping && timer !== undefined) {
+      hasPendingUpdate = true
       return
     }
-    tell()
-    if (!isTyped) return
+    notify()
+    if (!isTyping) return
     timer = setTimeout(() => {
       timer = undefined
-      if (isBehind) tell()
-    }, askEvery)
+      if (hasPendingUpdate) notify()
+    }, typingUpdateInterval)
   })
   return listeners
 }
 
-/** true if the transaction only adds text to a line that isn't empty. */
-function isTypedOn({ steps: [step, another], selection: { $from, empty }, storedMarksSet }: Transaction): boolean {
-  if (another || storedMarksSet || !empty || !(step instanceof ReplaceStep) || step.from !== step.to) return false
+/** Whether the transaction only inserts text, as typing does. */
+function insertsText({ steps: [step, secondStep], selection: { $from, empty }, storedMarksSet }: Transaction): boolean {
+  if (secondStep || storedMarksSet || !empty || !(step instanceof ReplaceStep) || step.from !== step.to) return false
   const { content, openStart } = step.slice
   return openStart === 0 && content.childCount === 1 && !!content.firstChild?.isText && $from.parent.childCount > 0
 }
 
 /**
  * The innermost block of a type that contains the whole selection. Tiptap's own search iterates over the document up to
- * the caret, which is too slow for every button at every key.
+ * the caret, which is too slow for every button at every keystroke.
  */
 export function findBlockAround({ $from, to }: Selection, type: string): Node | null {
   for (let depth = $from.sharedDepth(to); depth > 0; depth -= 1) {
@@ -76,9 +76,9 @@ export function findBlockAround({ $from, to }: Selection, type: string): Node | 
 }
 
 /** Whether the selection is inside a matching block, or contains only matching blocks. */
-export function isBlockActive({ $from, $to, to, empty }: Selection, isWanted: (block: Node) => boolean): boolean {
+export function isBlockActive({ $from, $to, to, empty }: Selection, matches: (block: Node) => boolean): boolean {
   const shared = $from.sharedDepth(to)
-  for (let depth = shared; depth > 0; depth -= 1) if (isWanted($from.node(depth))) return true
+  for (let depth = shared; depth > 0; depth -= 1) if (matches($from.node(depth))) return true
   if (empty) return false
-  return $from.node(shared).children.slice($from.index(shared), $to.indexAfter(shared)).every(isWanted)
+  return $from.node(shared).children.slice($from.index(shared), $to.indexAfter(shared)).every(matches)
 }

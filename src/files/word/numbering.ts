@@ -6,7 +6,7 @@ export interface DocxNumberingLevel {
   start: number
   /** In lower case. */
   numFmt: string
-  /** With %1 to %9 for the numbers of the levels. */
+  /** Text of the marker. %1 to %9 stand for the current numbers of the levels. */
   lvlText: string
   /** Paragraphs with this style belong to this level. */
   styleId?: string
@@ -50,8 +50,9 @@ interface CountedItem extends WordListInfo {
 }
 
 /** Returns undefined for paragraphs outside of lists. */
-export type CountItem = (own: ListPlace, styleId: string | undefined) => CountedItem | undefined
+export type CountItem = (direct: ListPlace, styleId: string | undefined) => CountedItem | undefined
 
+/** Maximum number of styles followed by `basedOn`, which may be cyclic. */
 export const maxStyleChain = 8
 
 /** Bullets in the private code points of Word's symbol fonts, and their Unicode characters. */
@@ -69,7 +70,7 @@ const symbolBullets: Record<string, string> = {
   '\uF0FB': '✗',
 }
 
-const romanSigns = Object.entries({
+const romanNumerals = Object.entries({
   M: 1000,
   CM: 900,
   D: 500,
@@ -109,11 +110,11 @@ export function readNumbering(root: Element | undefined): DocxNumbering {
     const id = integerFrom(attributeOf(instance, 'numId'))
     const definition = definitions.get(integerFrom(valOf(instance, 'abstractNumId')) ?? Number.NaN)
     if (id === undefined || !definition) continue
-    const starts = childrenOf(instance, 'lvlOverride').flatMap((change): [number, number][] => {
+    const startOverrides = childrenOf(instance, 'lvlOverride').flatMap((change): [number, number][] => {
       const start = integerFrom(valOf(change, 'startOverride'))
       return start === undefined ? [] : [[integerFrom(attributeOf(change, 'ilvl')) ?? 0, start]]
     })
-    numbering.set(id, listOf(definition, new Map(starts)))
+    numbering.set(id, listOf(definition, new Map(startOverrides)))
   }
   return numbering
 }
@@ -128,47 +129,50 @@ export function readListStyles(root: Element | undefined): ListStyles {
 }
 
 export function listPlaceIn(settings: Element | undefined): ListPlace {
-  const place = childOf(settings, 'numPr')
-  return { numId: integerFrom(valOf(place, 'numId')), ilvl: integerFrom(valOf(place, 'ilvl')) }
+  const numPr = childOf(settings, 'numPr')
+  return { numId: integerFrom(valOf(numPr, 'numId')), ilvl: integerFrom(valOf(numPr, 'ilvl')) }
 }
 
-/** `starts`: start numbers by level that override those of the definition. */
-export function listOf({ id, levels, linkedStyle }: DocxDefinition, starts: ReadonlyMap<number, number>): DocxList {
-  const own = levels.map((level) => ({ ...level, start: starts.get(level.ilvl) ?? level.start }))
-  return { definition: id, linkedStyle, levels: own, restarts: [...starts.keys()] }
+/** `startOverrides`: start numbers by level, which replace those of the definition. */
+export function listOf(
+  { id, levels, linkedStyle }: DocxDefinition,
+  startOverrides: ReadonlyMap<number, number>,
+): DocxList {
+  const ownLevels = levels.map((level) => ({ ...level, start: startOverrides.get(level.ilvl) ?? level.start }))
+  return { definition: id, linkedStyle, levels: ownLevels, restarts: [...startOverrides.keys()] }
 }
 
 /** Counts list items in the order of the document. */
 export function createListCounter(numbering: DocxNumbering, styles: ListStyles): CountItem {
   const counters = new Map<number, (number | undefined)[]>()
-  const begun = new Set<string>()
-  return (own, styleId) => {
-    const inherited = placeOfStyle(styles, styleId)
-    const numId = own.numId ?? inherited.numId
+  const startedLevels = new Set<string>()
+  return (direct, styleId) => {
+    const inherited = resolveStyleSettings(styles, styleId)
+    const numId = direct.numId ?? inherited.numId
     const list = numId ? numbering.get(numId) : undefined
     if (!numId || !list) return undefined
     const { definition, restarts, linkedStyle } = list
     const { levels } = (linkedStyle && numbering.get(styles.get(linkedStyle)?.numId ?? 0)) || list
-    const ofStyle = styleId && levels.find((level) => level.styleId === styleId)
-    const wanted = own.ilvl ?? (ofStyle ? ofStyle.ilvl : inherited.ilvl) ?? 0
-    const ilvl = Math.min(Math.max(wanted, 0), levels.length - 1)
+    const levelOfStyle = styleId && levels.find((level) => level.styleId === styleId)
+    const requestedLevel = direct.ilvl ?? (levelOfStyle ? levelOfStyle.ilvl : inherited.ilvl) ?? 0
+    const ilvl = Math.min(Math.max(requestedLevel, 0), levels.length - 1)
     const level = levels[ilvl]
     if (!level) return undefined
-    const before = counters.get(definition) ?? []
+    const previousCounts = counters.get(definition) ?? []
     // Only this level restarts; the numbers of outer levels are kept.
-    const isFirst = !begun.has(`${numId}:${ilvl}`)
-    begun.add(`${numId}:${ilvl}`)
-    const last = isFirst && restarts.includes(ilvl) ? undefined : before[ilvl]
+    const isFirst = !startedLevels.has(`${numId}:${ilvl}`)
+    startedLevels.add(`${numId}:${ilvl}`)
+    const previousCount = isFirst && restarts.includes(ilvl) ? undefined : previousCounts[ilvl]
     // A list may start at an inner level. Deeper levels restart.
-    const counts = Array.from({ length: ilvl }, (_, index) => before[index])
-    const count = last === undefined ? level.start : last + 1
+    const counts = Array.from({ length: ilvl }, (_, index) => previousCounts[index])
+    const count = previousCount === undefined ? level.start : previousCount + 1
     counts.push(count)
     counters.set(definition, counts)
-    return { numId, ilvl, marker: markerOf(level, levels, counts), numFmt: level.numFmt, count, left: level.left }
+    return { numId, ilvl, marker: formatMarker(level, levels, counts), numFmt: level.numFmt, count, left: level.left }
   }
 }
 
-function placeOfStyle(styles: ListStyles, styleId: string | undefined): ListPlace {
+function resolveStyleSettings(styles: ListStyles, styleId: string | undefined): ListPlace {
   let ilvl: number | undefined
   for (let id = styleId, depth = 0; id && depth < maxStyleChain; id = styles.get(id)?.basedOn, depth += 1) {
     const style = styles.get(id)
@@ -178,45 +182,45 @@ function placeOfStyle(styles: ListStyles, styleId: string | undefined): ListPlac
   return { numId: undefined, ilvl }
 }
 
-function markerOf(
+function formatMarker(
   { numFmt, lvlText }: DocxNumberingLevel,
   levels: readonly DocxNumberingLevel[],
   counts: readonly (number | undefined)[],
 ): string {
-  if (numFmt === 'bullet') return lvlText.replace(/[\uE000-\uF8FF]/g, (sign) => symbolBullets[sign] ?? '•') || '•'
-  return lvlText.replace(/%([1-9])/g, (_, place: string) => {
-    const at = Number(place) - 1
-    return formatCount(counts[at] ?? 0, levels[at]?.numFmt ?? 'decimal')
+  if (numFmt === 'bullet') return lvlText.replace(/[\uE000-\uF8FF]/g, (symbol) => symbolBullets[symbol] ?? '•') || '•'
+  return lvlText.replace(/%([1-9])/g, (_, levelNumber: string) => {
+    const index = Number(levelNumber) - 1
+    return formatCount(counts[index] ?? 0, levels[index]?.numFmt ?? 'decimal')
   })
 }
 
 export function formatCount(count: number, numFmt: string): string {
   switch (numFmt) {
     case 'lowerletter':
-      return letters(count)
+      return toLetters(count)
     case 'upperletter':
-      return letters(count).toUpperCase()
+      return toLetters(count).toUpperCase()
     case 'lowerroman':
-      return roman(count).toLowerCase()
+      return toRoman(count).toLowerCase()
     case 'upperroman':
-      return roman(count)
+      return toRoman(count)
     default:
       return String(count)
   }
 }
 
-/** a, b … z, aa, ab … */
-function letters(count: number): string {
+/** Returns a, b … z, aa, ab … */
+function toLetters(count: number): string {
   if (count <= 0) return ''
-  return letters(Math.floor((count - 1) / 26)) + String.fromCharCode(97 + ((count - 1) % 26))
+  return toLetters(Math.floor((count - 1) / 26)) + String.fromCharCode(97 + ((count - 1) % 26))
 }
 
-function roman(count: number): string {
+function toRoman(count: number): string {
   if (count <= 0 || count >= 4000) return String(count)
-  let rest = count
+  let remaining = count
   let text = ''
-  for (const [sign, value] of romanSigns) {
-    for (; rest >= value; rest -= value) text += sign
+  for (const [numeral, value] of romanNumerals) {
+    for (; remaining >= value; remaining -= value) text += numeral
   }
   return text
 }

@@ -21,20 +21,20 @@ const hiddenNode = /Mark$|^(?:CodeInfo|LinkTitle|LinkLabel|Image|HTMLTag|Comment
 /** The same for what the editor's parser doesn't know: highlights, callouts, footnotes, note links, block markers. */
 const hiddenText =
   /(?<=\S)==|==(?=\S)|^[ \t]*(?:>[ \t]*)+\[![\w-]+\][-+]?|\[\^[^\]\s]+\]:?|!?\[\[(?:[^\]|\n]*\|)?|\]\]|\^blk_\S+/gm
-/** Text in a drawn block that isn't part of the note, or comes from another one. */
-const foreignText = '.code-view > header, [data-footnote-ref], [data-footnote-backref], button, style, .sr-only'
-/** Length of equal text required to skip source that isn't rendered. */
+/** Elements of a rendered block whose text isn't in the block's source. */
+const ignoredElements = '.code-view > header, [data-footnote-ref], [data-footnote-backref], button, style, .sr-only'
+/** Number of equal characters required to skip source that isn't rendered. */
 const minMatch = 8
 
-/** The source position of a click on a drawn block: at the clicked letter, or at the nearest place in the block. */
+/** Returns the source position of a click on a rendered block, or the nearest one that belongs to the block. */
 export function findClickPosition(state: EditorState, block: HTMLElement, event: MouseEvent): number {
   const [start, end] = [Number(block.dataset.mdFrom), Number(block.dataset.mdTo)]
   const target = (event.target as Element).closest<HTMLElement>('td, th, [data-md-pos]') ?? block
   const range = { from: start + Number(target.dataset.mdPos ?? 0), to: end }
   const cell = /^T[DH]$/.test(target.tagName) ? findCell(state, range, target as HTMLTableCellElement) : undefined
   const source = readSource(state, cell ?? range)
-  const drawn = readDrawn(target, findTextPoint(event))
-  if (source.length > 0) return align(state, source, drawn)
+  const rendered = readRendered(target, findTextPoint(event))
+  if (source.length > 0) return align(state, source, rendered)
   if (cell) return Math.min(cell.from + 1, cell.to)
   const line = state.doc.lineAt(range.from)
   return /^[ \t>]*(?:```|~~~)/.test(line.text) && line.to < range.to ? line.to + 1 : line.to
@@ -58,8 +58,8 @@ function findCell(state: EditorState, { from, to }: SourceRange, cell: HTMLTable
     to,
     enter(node) {
       if (!/^Table(?:Header|Row)$/.test(node.name) || rowIndex-- !== 0) return
-      const bars = node.node.getChildren('TableDelimiter')
-      const borders = bars.map((bar) => ({ from: bar.from, to: bar.to }))
+      const delimiters = node.node.getChildren('TableDelimiter')
+      const borders = delimiters.map((delimiter) => ({ from: delimiter.from, to: delimiter.to }))
       if (borders[0]?.from !== node.from) borders.unshift({ from: node.from, to: node.from })
       const [left, right] = borders.slice(cell.cellIndex)
       if (left) found = { from: left.to, to: right?.from ?? node.to }
@@ -106,76 +106,79 @@ function readSource(state: EditorState, { from, to }: SourceRange): SourceCharac
 const decodeEntity = (entity: string) =>
   new DOMParser().parseFromString(entity, 'text/html').body.textContent?.charAt(0) ?? ''
 
-interface DrawnText {
+interface RenderedText {
   text: string
-  at: number
+  clickOffset: number
 }
 
-/** Formulas are read as their source. */
-function readDrawn(element: HTMLElement, point: TextPoint | null): DrawnText {
+/** Returns the text of a rendered element, with formulas as LaTeX, and the offset of the click in it. */
+function readRendered(element: HTMLElement, point: TextPoint | null): RenderedText {
   let text = ''
-  let at: number | undefined
+  let clickOffset: number | undefined
   function read(node: Node): void {
     if (node instanceof Text) {
-      if (node === point?.node) at = text.length + point.offset
+      if (node === point?.node) clickOffset = text.length + point.offset
       text += node.data
-    } else if (node instanceof Element && !node.matches(foreignText)) {
+    } else if (node instanceof Element && !node.matches(ignoredElements)) {
       const latex = node.getAttribute('data-latex')
       if (latex !== null) {
         const delimiter = node.matches('.math-view-block') ? '$$' : '$'
         text += delimiter
-        if (point && node.contains(point.node)) at = text.length + findInFormula(latex, node, point)
+        if (point && node.contains(point.node)) clickOffset = text.length + findInFormula(latex, node, point)
         text += latex + delimiter
         return
       }
       node.childNodes.forEach((child, index) => {
-        if (node === point?.node && index === point.offset) at = text.length
+        if (node === point?.node && index === point.offset) clickOffset = text.length
         read(child)
       })
-      if (node === point?.node) at ??= text.length
+      if (node === point?.node) clickOffset ??= text.length
     }
   }
   read(element)
-  const isBehind = point && element.compareDocumentPosition(point.node) === Node.DOCUMENT_POSITION_FOLLOWING
-  return { text, at: at ?? (isBehind ? text.length : 0) }
+  const isAfterElement = point && element.compareDocumentPosition(point.node) === Node.DOCUMENT_POSITION_FOLLOWING
+  return { text, clickOffset: clickOffset ?? (isAfterElement ? text.length : 0) }
 }
 
-/** The clicked character of a typeset formula in its source: the same one in the same order. */
+/**
+ * Returns the offset of a click in the LaTeX source of a formula. Assumes that the nth "x" of the rendered formula is
+ * the nth "x" of the source, apart from commands such as `\max`.
+ */
 function findInFormula(latex: string, formula: Element, { node, offset }: TextPoint): number {
-  const letters = latex.replace(/\\[a-z]+/gi, (command) => ' '.repeat(command.length))
+  const withoutCommands = latex.replace(/\\[a-z]+/gi, (command) => ' '.repeat(command.length))
   const isAfter = offset > 0
   const clicked = node.textContent?.charAt(isAfter ? offset - 1 : 0)
   if (!clicked) return 0
   const before = document.createRange()
   before.setStart(formula.querySelector('.katex-html') ?? formula, 0)
   before.setEnd(node, isAfter ? offset - 1 : 0)
-  let index = letters.indexOf(clicked)
-  for (let rest = before.toString().split(clicked).length - 1; rest > 0 && index !== -1; rest -= 1) {
-    index = letters.indexOf(clicked, index + 1)
+  let index = withoutCommands.indexOf(clicked)
+  for (let remaining = before.toString().split(clicked).length - 1; remaining > 0 && index !== -1; remaining -= 1) {
+    index = withoutCommands.indexOf(clicked, index + 1)
   }
   return index === -1 ? 0 : index + Number(isAfter)
 }
 
-/** Walks through both texts, without their blanks, up to the click. */
-function align({ doc }: EditorState, source: readonly SourceCharacter[], { text, at }: DrawnText): number {
-  const written = source.map((character) => character.text).join('')
-  const drawn = text.replace(/\s+/g, '')
-  const end = text.slice(0, at).replace(/\s+/g, '').length
-  const find = (index: number, from: number) =>
-    written[from] === drawn[index] ? from : written.indexOf(drawn.slice(index, index + minMatch), from)
-  let next = 0
-  for (let index = 0; index < end; index += 1) {
-    const found = find(index, next)
-    if (found !== -1) next = found + 1
+/** Maps the click to the source by comparing both texts up to the click, without white space. */
+function align({ doc }: EditorState, source: readonly SourceCharacter[], { text, clickOffset }: RenderedText): number {
+  const sourceText = source.map((character) => character.text).join('')
+  const rendered = text.replace(/\s+/g, '')
+  const clickIndex = text.slice(0, clickOffset).replace(/\s+/g, '').length
+  const findInSource = (index: number, from: number) =>
+    sourceText[from] === rendered[index] ? from : sourceText.indexOf(rendered.slice(index, index + minMatch), from)
+  let sourceIndex = 0
+  for (let index = 0; index < clickIndex; index += 1) {
+    const found = findInSource(index, sourceIndex)
+    if (found !== -1) sourceIndex = found + 1
   }
-  const last = source[next - 1]
-  const isBehindLetter = /\S/.test(text.charAt(at - 1))
-  if (last && isBehindLetter) return last.to
-  const following = end < drawn.length ? source[find(end, next)] : undefined
-  if (following && (!last || /\S/.test(text.charAt(at)))) return following.from
+  const last = source[sourceIndex - 1]
+  const isAfterCharacter = /\S/.test(text.charAt(clickOffset - 1))
+  if (last && isAfterCharacter) return last.to
+  const following = clickIndex < rendered.length ? source[findInSource(clickIndex, sourceIndex)] : undefined
+  if (following && (!last || /\S/.test(text.charAt(clickOffset)))) return following.from
   if (!last) return (source[0] as SourceCharacter).from
-  const blanks = /\s*$/.exec(text.slice(0, at))?.[0].split('\n') ?? ['']
-  const line = doc.line(Math.min(doc.lines, doc.lineAt(last.to).number + blanks.length - 1))
-  const start = blanks.length === 1 ? last.to : line.from
-  return Math.min(line.to, start + (blanks.at(-1)?.length ?? 0))
+  const trailingLines = /\s*$/.exec(text.slice(0, clickOffset))?.[0].split('\n') ?? ['']
+  const line = doc.line(Math.min(doc.lines, doc.lineAt(last.to).number + trailingLines.length - 1))
+  const start = trailingLines.length === 1 ? last.to : line.from
+  return Math.min(line.to, start + (trailingLines.at(-1)?.length ?? 0))
 }

@@ -17,40 +17,42 @@ interface Message {
 }
 
 /** Groups the queue changes that one copy causes (ms). */
-const lookDelay = 300
+const checkDelay = 300
 /** If the page closes earlier (ms), the next one shows the message again. */
-const readingDelay = 2000
-const choosingDelay = 12_000
-const untilAnswered = 0
+const minDisplayTime = 2000
+/** Time in which the user can use the message's button (ms). */
+const displayTime = 12_000
+/** Duration of a toast that isn't closed automatically. */
+const noTimeout = 0
 /** Messages shown on this page, by copy id. */
-const standing = new Map<string, Message>()
+const shownMessages = new Map<string, Message>()
 /** Copies that may still be extended, and whose message the user has closed. */
-const known = new Set<string>()
+const dismissedCopies = new Set<string>()
 
 /** Whether a message about a copy is shown or about to be: no other one is needed then. */
-export const hasPendingCopyNotice = () => standing.size > 0 || copyNotices.list().length > 0
+export const hasPendingCopyNotice = () => shownMessages.size > 0 || copyNotices.list().length > 0
 
-/** Call while a user is signed in. Returns a function that stops it. */
+/** Shows a message for each new conflict copy. Call while a user is signed in. Returns a function that stops it. */
 export function followCopyNotices(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
-  const look = () => {
+  const scheduleCheck = () => {
     // Typing changes the queue constantly: the timer isn't restarted, so that the message still appears.
     timer ??= setTimeout(() => {
       timer = undefined
-      void tellOfCopies()
-    }, lookDelay)
+      void showCopyNotices()
+    }, checkDelay)
   }
-  void discoverOtherPages().then(look)
-  document.addEventListener('visibilitychange', look)
-  const stops = [subscribeOfflineQueue(look), onPageGone(look)]
+  void discoverOtherPages().then(scheduleCheck)
+  document.addEventListener('visibilitychange', scheduleCheck)
+  const unsubscribers = [subscribeOfflineQueue(scheduleCheck), onPageGone(scheduleCheck)]
   return () => {
     clearTimeout(timer)
-    document.removeEventListener('visibilitychange', look)
-    for (const stop of stops) stop()
+    document.removeEventListener('visibilitychange', scheduleCheck)
+    for (const unsubscribe of unsubscribers) unsubscribe()
   }
 }
 
-async function tellOfCopies(): Promise<void> {
+async function showCopyNotices(): Promise<void> {
   if (document.visibilityState === 'hidden' || copyNotices.list().length === 0) return
   await withWindowLock('sorna-copy-notices', async () => {
     for (const record of copyNotices.list()) {
@@ -59,52 +61,52 @@ async function tellOfCopies(): Promise<void> {
       // From here on, only this window shows the message.
       const isOwn = page === pageId && notice.page === pageId
       if (!isOwn && copyNotices.keep(id, { ...notice, page: pageId }) && page !== pageId) copyNotices.drop(id, record)
-      if (known.has(id)) copyNotices.drop(id)
-      else if (standing.has(id)) giveTime(id, notice)
-      else tell(id, notice)
-      if (!isWrittenOn(notice.noteId)) known.delete(id)
+      if (dismissedCopies.has(id)) copyNotices.drop(id)
+      else if (shownMessages.has(id)) restartTimer(id, notice)
+      else showMessage(id, notice)
+      if (!hasQueuedText(notice.noteId)) dismissedCopies.delete(id)
     }
   })
 }
 
 /** Whether more text of the note is waiting to be added to the copy. */
-function isWrittenOn(noteId: string): boolean {
+function hasQueuedText(noteId: string): boolean {
   return loadOfflineQueue().some((item) => item.noteId === noteId && isVersionConflictItem(item))
 }
 
-function tell(copyId: string, notice: CopyNotice): void {
+function showMessage(copyId: string, notice: CopyNotice): void {
   const { noteId, title, message } = notice
   const text = t(`offline.conflict.${message}`, { title: title || t('offline.conflict.untitled') })
-  const action = isOffer(notice)
+  const action = offersAddToNote(notice)
     ? {
         label: t('offline.conflict.addToNote'),
         run: async () => (await import('./addToNote')).addToNote(noteId, copyId),
       }
     : { label: t('offline.conflict.openCopy'), run: () => announce('sorna:open-note', { noteId: copyId }) }
-  const messageId = toast.info(text, untilAnswered, action)
-  standing.set(copyId, { id: messageId })
-  giveTime(copyId, notice)
-  const stop = subscribeToasts((toasts) => {
+  const messageId = toast.info(text, noTimeout, action)
+  shownMessages.set(copyId, { id: messageId })
+  restartTimer(copyId, notice)
+  const unsubscribe = subscribeToasts((toasts) => {
     if (toasts.some(({ id }) => id === messageId)) return
-    if (isWrittenOn(noteId)) known.add(copyId)
-    clearTimeout(standing.get(copyId)?.timer)
-    standing.delete(copyId)
+    if (hasQueuedText(noteId)) dismissedCopies.add(copyId)
+    clearTimeout(shownMessages.get(copyId)?.timer)
+    shownMessages.delete(copyId)
     copyNotices.drop(copyId)
-    stop()
+    unsubscribe()
   })
 }
 
-const isOffer = ({ message }: CopyNotice) => message === 'keptElsewhere'
+const offersAddToNote = ({ message }: CopyNotice) => message === 'keptElsewhere'
 
 /** Restarts the message's timer while the user keeps typing. A message with an offer stays until it is answered. */
-function giveTime(copyId: string, notice: CopyNotice): void {
-  const message = standing.get(copyId)
-  if (!message || isOffer(notice)) return
+function restartTimer(copyId: string, notice: CopyNotice): void {
+  const message = shownMessages.get(copyId)
+  if (!message || offersAddToNote(notice)) return
   clearTimeout(message.timer)
   message.timer = setTimeout(() => {
-    // On a slow connection, the last text takes longer, and would cause the same message again.
-    if (isWrittenOn(notice.noteId)) giveTime(copyId, notice)
+    // Text that is still queued would cause the same message again.
+    if (hasQueuedText(notice.noteId)) restartTimer(copyId, notice)
     else toast.dismiss(message.id)
-  }, choosingDelay)
-  setTimeout(() => copyNotices.drop(copyId), readingDelay)
+  }, displayTime)
+  setTimeout(() => copyNotices.drop(copyId), minDisplayTime)
 }

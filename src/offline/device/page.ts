@@ -3,32 +3,32 @@ import { createListeners } from '@/lib/listeners'
 import { randomUuid } from '@/lib/randomUuid'
 
 /*
- * Several windows share one storage. Each page has an id, marks what it writes with it, and knows which others are
- * open.
+ * All windows of a browser share its storage. Each page has an id, stores it with its records, and tracks which other
+ * pages are open.
  */
 
 const lockPrefix = 'sorna-page:'
 /** The Web Locks API exists only in secure contexts. */
 const locks = typeof navigator === 'undefined' ? undefined : (navigator as { locks?: LockManager }).locks
-const others = new Set<string>()
+const otherPages = new Set<string>()
 let channel: BroadcastChannel | null = null
-let release: (() => void) | null = null
-let joining: Promise<void> | null = null
-const watched = new Set<string>()
-const partings = createListeners()
+let releaseLock: (() => void) | null = null
+let discovery: Promise<void> | null = null
+const watchedPages = new Set<string>()
+const closeListeners = createListeners()
 
 /** A new id for every page load, so that duplicated tabs are distinguished. */
 export const pageId = randomUuid()
 
-export const isOtherPageOpen = (page: string | undefined) => page !== undefined && others.has(page)
+export const isOtherPageOpen = (page: string | undefined) => page !== undefined && otherPages.has(page)
 
-export const areOthersOpen = () => others.size > 0
+export const areOthersOpen = () => otherPages.size > 0
 
-type Greeting = 'opened' | 'present' | 'closed'
+type PresenceKind = 'opened' | 'present' | 'closed'
 
 type PageMessage =
   /** `hasLock`: the page holds a lock for as long as it lives. */
-  | { kind: Greeting; page: string; hasLock?: boolean }
+  | { kind: PresenceKind; page: string; hasLock?: boolean }
   | { kind: 'event'; page: string; to: string; name: SornaEvent; detail: unknown }
 
 /** Sends a window event to one page: this one, or another window. */
@@ -39,72 +39,72 @@ export function dispatchToPage(page: string | undefined, name: SornaEvent, detai
 
 /** Sends a window event to all other windows of this browser. */
 export function dispatchToOtherPages(name: SornaEvent, detail: unknown): void {
-  for (const page of others) dispatchToPage(page, name, detail)
+  for (const page of otherPages) dispatchToPage(page, name, detail)
 }
 
 /** Resolves once the pages that were already open are known. */
 export function discoverOtherPages(): Promise<void> {
-  joining ??= join()
-  return joining
+  discovery ??= connect()
+  return discovery
 }
 
-async function join(): Promise<void> {
+async function connect(): Promise<void> {
   if (typeof BroadcastChannel === 'undefined') return
-  const joined = new BroadcastChannel('sorna-offline-pages')
-  channel = joined
+  const connection = new BroadcastChannel('sorna-offline-pages')
+  channel = connection
 
-  function say(kind: Greeting): void {
-    joined.postMessage({ kind, page: pageId, hasLock: release !== null } satisfies PageMessage)
+  function sendPresence(kind: PresenceKind): void {
+    connection.postMessage({ kind, page: pageId, hasLock: releaseLock !== null } satisfies PageMessage)
   }
 
-  joined.onmessage = ({ data }: MessageEvent<PageMessage>) => {
+  connection.onmessage = ({ data }: MessageEvent<PageMessage>) => {
     if (data.kind === 'closed') {
-      part(data.page)
+      removePage(data.page)
       return
     }
-    meet(data.page, 'hasLock' in data && !!data.hasLock)
-    if (data.kind === 'opened') say('present')
+    addPage(data.page, 'hasLock' in data && !!data.hasLock)
+    if (data.kind === 'opened') sendPresence('present')
     if (data.kind === 'event' && data.to === pageId) dispatchToPage(pageId, data.name, data.detail)
   }
 
-  async function open(): Promise<void> {
+  async function announceOpened(): Promise<void> {
     await holdOwnLock()
-    say('opened')
+    sendPresence('opened')
   }
 
   window.addEventListener('pagehide', () => {
-    say('closed')
-    release?.()
-    release = null
+    sendPresence('closed')
+    releaseLock?.()
+    releaseLock = null
   })
   // Restored from the back/forward cache: the other pages consider this one closed.
-  window.addEventListener('pageshow', (event) => event.persisted && void open())
-  await open()
+  window.addEventListener('pageshow', (event) => event.persisted && void announceOpened())
+  await announceOpened()
   // Without the Web Locks API, the other pages answer the greeting.
-  const known = await locks?.query().catch(() => undefined)
-  for (const { name = '' } of known?.held ?? []) {
+  const lockState = await locks?.query().catch(() => undefined)
+  for (const { name = '' } of lockState?.held ?? []) {
     const page = name.slice(lockPrefix.length)
-    if (name.startsWith(lockPrefix) && page !== pageId) meet(page, true)
+    if (name.startsWith(lockPrefix) && page !== pageId) addPage(page, true)
   }
 }
 
-function meet(page: string, hasLock: boolean): void {
-  others.add(page)
-  if (!hasLock || watched.has(page)) return
-  watched.add(page)
+function addPage(page: string, hasLock: boolean): void {
+  otherPages.add(page)
+  if (!hasLock || watchedPages.has(page)) return
+  watchedPages.add(page)
   // A page that crashes sends no message, but its lock is released.
   void locks?.request(lockPrefix + page, () => {
-    watched.delete(page)
-    part(page)
+    watchedPages.delete(page)
+    removePage(page)
   })
 }
 
-/** Called in every open page when another one has closed, which may have left unsent text. */
-export const onPageGone = partings.add
+/** Adds a listener for closed pages. Their unsent text may still be in the storage. */
+export const onPageGone = closeListeners.add
 
-function part(page: string): void {
-  if (!others.delete(page)) return
-  partings.tell()
+function removePage(page: string): void {
+  if (!otherPages.delete(page)) return
+  closeListeners.tell()
 }
 
 /** Resolves once this page holds its lock, which is released when the page closes. */
@@ -115,8 +115,8 @@ function holdOwnLock(): Promise<void> {
       return
     }
     function hold(): Promise<void> {
-      return new Promise<void>((end) => {
-        release = end
+      return new Promise<void>((resolveLock) => {
+        releaseLock = resolveLock
         resolve()
       })
     }

@@ -52,47 +52,47 @@ export interface UnsentStore<T> {
   readFile(id: string, name: string): Promise<Blob | null>
 }
 
-const read = new Map<string, { raw: string; record: unknown }>()
+const parsedRecords = new Map<string, { raw: string; record: unknown }>()
 
-/** `name`: unique for each kind of item. `scope`: set it for work that may outlive its session. */
+/** `name`: unique for each kind of item. `scope`: server and user; fixed for work that continues after sign-out. */
 export function openUnsentStore<T>(name: string, scope: () => string = getOfflineScope): UnsentStore<T> {
   const prefix = () => `${unsentStorePrefix}${name}:${scope()}:`
-  const thing = (id: string) => `${prefix()}${encodeURIComponent(id)}:`
+  const itemPrefix = (id: string) => `${prefix()}${encodeURIComponent(id)}:`
 
   function readKey(key: string): UnsentRecord<T> | null {
     const raw = localStorage.getItem(key)
     if (raw === null) return null
-    const known = read.get(key)
-    if (known?.raw === raw) return known.record as UnsentRecord<T>
+    const cached = parsedRecords.get(key)
+    if (cached?.raw === raw) return cached.record as UnsentRecord<T>
     const [id = '', page = ''] = key.slice(prefix().length).split(':')
     const record = { ...JSON.parse(raw), id: decodeURIComponent(id), page } as UnsentRecord<T>
-    read.set(key, { raw, record })
+    parsedRecords.set(key, { raw, record })
     return record
   }
 
   function list(id?: string): UnsentRecord<T>[] {
-    const start = id === undefined ? prefix() : thing(id)
+    const keyPrefix = id === undefined ? prefix() : itemPrefix(id)
     try {
-      const keys = Object.keys(localStorage).filter((key) => key.startsWith(start))
+      const keys = Object.keys(localStorage).filter((key) => key.startsWith(keyPrefix))
       return keys
         .flatMap((key) => {
           try {
             return readKey(key) ?? []
           } catch {
-            return [] // Not readable here, but perhaps by the version that wrote it.
+            return [] // Kept: the version of the app that wrote it may be able to read it.
           }
         })
         .sort((a, b) => a.keptAt - b.keptAt)
     } catch {
-      return [] // Unavailable storage holds none.
+      return [] // The storage is unavailable.
     }
   }
 
-  const isLeft = ({ page }: UnsentRecord<T>) => page !== pageId && !isOtherPageOpen(page)
+  const isOrphaned = ({ page }: UnsentRecord<T>) => page !== pageId && !isOtherPageOpen(page)
 
   function keep(id: string, words: T, keptAt = Date.now()): boolean {
     try {
-      storeText(thing(id) + pageId, JSON.stringify({ words, keptAt }))
+      storeText(itemPrefix(id) + pageId, JSON.stringify({ words, keptAt }))
       return true
     } catch (error) {
       console.error(`[offline] ${name}: no room`, error)
@@ -101,28 +101,28 @@ export function openUnsentStore<T>(name: string, scope: () => string = getOfflin
   }
 
   function remove(id: string, page: string): void {
-    const key = thing(id) + page
+    const key = itemPrefix(id) + page
     removeKey(key)
-    read.delete(key)
+    parsedRecords.delete(key)
   }
 
   return {
     keep,
     read: (id) => list(id).find(({ page }) => page === pageId)?.words ?? null,
     list,
-    listLeft: (id) => list(id).filter(isLeft),
+    listLeft: (id) => list(id).filter(isOrphaned),
     takeOver(record) {
       if (record.page === pageId) return true
-      if (localStorage.getItem(thing(record.id) + pageId) !== null) return false
+      if (localStorage.getItem(itemPrefix(record.id) + pageId) !== null) return false
       if (!keep(record.id, record.words, record.keptAt)) return false
       remove(record.id, record.page)
       return true
     },
     drop(id, record) {
       remove(id, record?.page ?? pageId)
-      if (list(id).length === 0) void dropUnsentFiles(thing(id))
+      if (list(id).length === 0) void dropUnsentFiles(itemPrefix(id))
     },
-    keepFile: (id, file, blob) => keepUnsentFile(thing(id) + file, blob),
-    readFile: (id, file) => readUnsentFile(thing(id) + file),
+    keepFile: (id, file, blob) => keepUnsentFile(itemPrefix(id) + file, blob),
+    readFile: (id, file) => readUnsentFile(itemPrefix(id) + file),
   }
 }

@@ -13,30 +13,30 @@ import { toast } from '@/shell/feedback'
 import { openNotes } from '@/shell/openNotes'
 import '../texts'
 
-/** Truncates long notes and notifies the user. */
+/** Builds the prompt for a note. Notifies the user if the note is too long and was truncated. */
 export function promptFor(
   action: AssistAction,
   { title, contentText }: Pick<Note, 'title' | 'contentText'>,
   maxInputTokens: number,
 ) {
-  const plan = buildAssistPrompt({ action, title, contentText, maxInputTokens })
-  if (plan.notice) toast.info(plan.notice)
-  return plan
+  const prompt = buildAssistPrompt({ action, title, contentText, maxInputTokens })
+  if (prompt.notice) toast.info(prompt.notice)
+  return prompt
 }
 
 export async function applyAiTitle(context: NoteContext, noteId: string): Promise<void> {
   try {
-    const before = await readNote(noteId)
-    const contentText = await plainTextWithLinkTitles(before)
-    const { promptText } = promptFor('title', { title: before.title, contentText }, 1500)
+    const original = await readNote(noteId)
+    const contentText = await plainTextWithLinkTitles(original)
+    const { promptText } = promptFor('title', { title: original.title, contentText }, 1500)
     const title = parseTitle(await api.aiChat('title', promptText))
     if (!title) throw new Error(t('editor.aiTitleFailed'))
-    const now = await readNote(noteId)
-    if (now.title !== before.title) {
+    const current = await readNote(noteId)
+    if (current.title !== original.title) {
       toast.info(t('aiTitles.titleWasChangedMeanwhile', { title }))
       return
     }
-    await renameNote(context, now, title, t('editor.aiTitleApplied'))
+    await renameNote(context, current, title, t('editor.aiTitleApplied'))
   } catch (error) {
     console.error('AI title error:', error)
     toast.error(aiFailureText(error, t('editor.aiTitleFailed')))

@@ -31,20 +31,20 @@ export const isSmartFilterActive = (filter: TaskSmartFilter) => countActiveFilte
 export function filterTasksBySmartFilter(
   tasks: readonly Task[],
   filter: TaskSmartFilter,
-  assignments: Record<string, readonly string[]>,
+  labelIdsByTask: Record<string, readonly string[]>,
   now: string,
 ): Task[] {
   const keyword = filter.keyword.trim().toLocaleLowerCase()
   const { labelIds, labelMode, priorities, statuses, projectId } = filter
   return tasks.filter((task) => {
-    const labels = assignments[task.id] ?? []
-    const has = (id: string) => labels.includes(id)
+    const labels = labelIdsByTask[task.id] ?? []
+    const hasLabel = (id: string) => labels.includes(id)
     return (
       matchesDueRange(task, filter.due, now) &&
       (priorities.length === 0 || priorities.includes(task.priority)) &&
       (statuses.length === 0 || statuses.includes(effectiveTaskStatus(task))) &&
       (projectId === undefined || (task.projectId || null) === projectId) &&
-      (labelIds.length === 0 || (labelMode === 'all' ? labelIds.every(has) : labelIds.some(has))) &&
+      (labelIds.length === 0 || (labelMode === 'all' ? labelIds.every(hasLabel) : labelIds.some(hasLabel))) &&
       `${task.title}\n${task.description ?? ''}`.toLocaleLowerCase().includes(keyword)
     )
   })
@@ -69,7 +69,7 @@ export function sortSmartViewTasks(tasks: readonly Task[]): Task[] {
   )
 }
 
-/** "2024-05-01 09:30" */
+/** Formats the due date as "2024-05-01 09:30", or "2024-05-01" without a time. '' if there is none. */
 export function formatSmartViewDue({ dueAt, dueDate }: Pick<Task, 'dueAt' | 'dueDate'>): string {
   return (dueAt || dueDate || '').slice(0, 16).replace('T', ' ')
 }

@@ -78,7 +78,9 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         else counts.current.isStale = true
         return
       }
-      if (idOf && current.current.some(({ id }) => isLocalEntityId(id))) told.current.onNewIds(idOf)
+      // Drafts of an earlier visit may refer to a task by the local id that it had then.
+      const mayHaveLocalIds = !hasLoaded.current || current.current.some(({ id }) => isLocalEntityId(id))
+      if (idOf && mayHaveLocalIds) told.current.onNewIds(idOf)
       const isOther = hasLoaded.current && isCountedAnew(current.current, loaded)
       put(() => loaded)
       if (isOther) told.current.onChanged()
