@@ -2,7 +2,7 @@ import '@/allTexts'
 import { useLayoutEffect } from 'react'
 import { createRoot } from 'react-dom/client'
 import type { Note } from '@/api/records'
-import { provideApiServices } from '@/api/services'
+import { registerApiServices } from '@/api/services'
 import { RichTextNoteEditor } from '@/editor/RichTextNoteEditor'
 import { startI18n } from '@/i18n'
 import { installSaveChain, offlineServices, startOffline } from '@/offline'
@@ -60,7 +60,7 @@ if (location.search === '?bare') {
     </AppProvider>,
   )
 } else {
-  provideApiServices(offlineServices)
+  registerApiServices(offlineServices)
   startOffline()
   installSaveChain()
   root.render(

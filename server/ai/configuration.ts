@@ -11,7 +11,7 @@ export interface Endpoint {
   /** The name of the provider, only for display. */
   provider: string
   /** Whether the address may be in the server's private network. */
-  mayBePrivate: boolean
+  allowPrivateNetwork: boolean
 }
 
 export interface StoredProfile {
@@ -70,9 +70,9 @@ export function createConfiguration(db: Database, secrets: Secrets) {
   /** Private addresses are allowed for administrators, and for others if an administrator has configured them. */
   function endpoint(userId: string, url: string, key: string, provider: string): Endpoint {
     const origin = originOf(url)
-    const mayBePrivate =
+    const allowPrivateNetwork =
       findRole.get(userId) === 'admin' || (findAddresses.all() as string[]).some((known) => originOf(known) === origin)
-    return { url, key, provider, mayBePrivate: mayBePrivate && origin !== '' }
+    return { url, key, provider, allowPrivateNetwork: allowPrivateNetwork && origin !== '' }
   }
 
   function endpointOf({ userId, provider, apiUrl, apiKey }: StoredProfile): Endpoint {

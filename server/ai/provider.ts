@@ -49,7 +49,7 @@ export function createProvider(configuration: Configuration) {
   return { askModel }
 }
 
-export async function wholeAnswer(pieces: AsyncIterable<string>): Promise<string> {
+export async function collectAnswer(pieces: AsyncIterable<string>): Promise<string> {
   let answer = ''
   for await (const piece of pieces) answer += piece
   return answer
@@ -166,7 +166,7 @@ async function send(
       },
       body: body && JSON.stringify(body),
       signal,
-      mayBePrivate: endpoint.mayBePrivate,
+      allowPrivateNetwork: endpoint.allowPrivateNetwork,
     })
   } catch (error) {
     throw error instanceof Refusal && error.code === 'PRIVATE_ADDRESS' ? error : connectionError(unreachable)

@@ -7,7 +7,7 @@ import SqliteDatabase from 'better-sqlite3'
 import type { BackupEntry, BackupRestorePlan, BackupType } from '@/api/routes/admin'
 import { formatBytes } from '@/lib/formatBytes'
 import type { OnProgress } from '@/lib/transferProgress'
-import { afterRestore, countersOnDevices, withoutKey } from '../data/afterRestore'
+import { afterRestore, clientVersionColumns, withoutKey } from '../data/afterRestore'
 import { beginDatabaseSwap, commitDatabaseSwap, discardDatabaseSwap, nextDatabase, nextKey } from '../data/dataFolder'
 import { migrate } from '../data/db'
 import { freeBytes } from '../data/freeBytes'
@@ -266,7 +266,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
   }
 
   /** Adds an uploaded backup to the list if it is valid. Deletes it otherwise. */
-  async function takeIn(path: string): Promise<BackupEntry> {
+  async function addUpload(path: string): Promise<BackupEntry> {
     try {
       let type: BackupType = 'db-only'
       if (await isArchive(path)) {
@@ -299,7 +299,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     if (!maker.isRunning()) await removeDeletedFiles(services)
   }
 
-  return { plan, prepare, reset, takeIn, forget }
+  return { plan, prepare, reset, addUpload, forget }
 }
 
 function toBackupError(error: unknown): Error {
@@ -350,7 +350,7 @@ function warningsFor(missing: readonly string[], { key, isForeign }: CheckedBack
  * has in the backup and in the replaced database, or a higher one than all records there if it was deleted.
  */
 function raiseVersions(next: Database): void {
-  for (const [table, key, column] of countersOnDevices) {
+  for (const [table, key, column] of clientVersionColumns) {
     next.exec(
       `UPDATE main.${table} SET ${column} = 1 + COALESCE(
          (SELECT MAX(replaced.${column}, ${table}.${column}) FROM old.${table} AS replaced

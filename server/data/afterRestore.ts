@@ -1,5 +1,5 @@
 /** Counters that clients compare. After a restore they continue above the old values; otherwise clients ignore the rows. */
-export const countersOnDevices: readonly (readonly [table: string, key: string, column: string])[] = [
+export const clientVersionColumns: readonly (readonly [table: string, key: string, column: string])[] = [
   ['notes', 'id', 'version'],
   ['mindmaps', 'id', 'version'],
   ['user_preferences', 'userId', 'revision'],

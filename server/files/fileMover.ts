@@ -85,7 +85,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
         usePathStyle: true,
         secretAccessKey: sealedSecret ? secrets.unseal(sealedSecret) : '',
         // Allows endpoints in private networks, since only administrators can configure them.
-        mayBePrivate: true,
+        allowPrivateNetwork: true,
       })
     storage.catch(() => openStorages.delete(id))
     openStorages.set(id, storage)

@@ -14,7 +14,7 @@ interface StorageSettings {
   /** The bucket's name is part of the path, not of the host name. */
   usePathStyle: boolean
   /** Whether hosts in private networks are allowed: only for administrators. */
-  mayBePrivate: boolean
+  allowPrivateNetwork: boolean
 }
 
 export type ObjectStorage = Awaited<ReturnType<typeof openObjectStorage>>
@@ -30,13 +30,13 @@ export async function openObjectStorage(settings: StorageSettings) {
   if (!/^https?:$/.test(protocol)) {
     throw invalid('The endpoint must begin with http or https.', '端点必须以 http 或 https 开头')
   }
-  if (!settings.mayBePrivate && isPrivateHost(hostname)) {
+  if (!settings.allowPrivateNetwork && isPrivateHost(hostname)) {
     throw invalid('This address is in a private network.', '该地址位于内网')
   }
   const { S3Client, PutObjectCommand, GetObjectCommand, HeadObjectCommand, DeleteObjectCommand } = await import(
     '@aws-sdk/client-s3'
   )
-  const network = settings.mayBePrivate ? {} : { lookup: publicLookup }
+  const network = settings.allowPrivateNetwork ? {} : { lookup: publicLookup }
   const client = new S3Client({
     endpoint: settings.endpoint,
     region: settings.region || 'auto',

@@ -12,7 +12,7 @@ export interface ForeignRequest {
   body?: string | Buffer
   signal?: AbortSignal
   /** Allows addresses in private networks, except link-local ones. Redirects to other origins have to be public. */
-  mayBePrivate?: boolean
+  allowPrivateNetwork?: boolean
 }
 
 export interface ForeignAnswer {
@@ -67,11 +67,11 @@ export async function fetchForeign(
 
 /** Like `fetchForeign`, but returns the response of any status, and its body as a stream. */
 export async function openForeign(address: string, request: ForeignRequest = {}): Promise<ForeignAnswer> {
-  let { mayBePrivate = false } = request
-  let url = openAddress(address, mayBePrivate)
+  let { allowPrivateNetwork = false } = request
+  let url = openAddress(address, allowPrivateNetwork)
   let asked = request
   for (let hop = 0; hop <= maxRedirects; hop += 1) {
-    const body = await ask(url, asked, mayBePrivate).catch(() => {
+    const body = await ask(url, asked, allowPrivateNetwork).catch(() => {
       // The original error may contain an internal address.
       throw failed(request.signal?.aborted ? 'timeout' : 'unreachable')
     })
@@ -80,18 +80,18 @@ export async function openForeign(address: string, request: ForeignRequest = {})
     body.destroy()
     const isSameOrigin =
       URL.canParse(headers.location, url.href) && new URL(headers.location, url).origin === url.origin
-    mayBePrivate &&= isSameOrigin
-    url = openAddress(headers.location, mayBePrivate, url)
+    allowPrivateNetwork &&= isSameOrigin
+    url = openAddress(headers.location, allowPrivateNetwork, url)
     if (!isSameOrigin && !request.sharesHeadersWith?.(url)) asked = { ...asked, headers: undefined }
     if (status < 307) asked = { ...asked, method: 'GET', body: undefined }
   }
   throw failed('redirects')
 }
 
-function openAddress(address: string, mayBePrivate: boolean, base?: URL): URL {
+function openAddress(address: string, allowPrivateNetwork: boolean, base?: URL): URL {
   const url = URL.canParse(address, base?.href) ? new URL(address, base) : undefined
   if (!url || !/^https?:$/.test(url.protocol)) throw invalid('This is no web address.', '该地址不是有效的网址')
-  if (mayBePrivate ? isClosedHost(url.hostname) : isPrivateHost(url.hostname)) {
+  if (allowPrivateNetwork ? isClosedHost(url.hostname) : isPrivateHost(url.hostname)) {
     throw invalid('This address lies in a private network.', '该地址位于内网', 'PRIVATE_ADDRESS')
   }
   return url
@@ -100,7 +100,7 @@ function openAddress(address: string, mayBePrivate: boolean, base?: URL): URL {
 function ask(
   url: URL,
   { method = 'GET', headers: given, body, signal }: ForeignRequest,
-  mayBePrivate: boolean,
+  allowPrivateNetwork: boolean,
 ): Promise<IncomingMessage> {
   const headers = {
     Accept: '*/*',
@@ -109,7 +109,7 @@ function ask(
     ...given,
     ...(body !== undefined && { 'Content-Length': String(Buffer.byteLength(body)) }),
   }
-  const lookup = mayBePrivate ? homeLookup : publicLookup
+  const lookup = allowPrivateNetwork ? homeLookup : publicLookup
   return new Promise((resolve, reject) => {
     const send = url.protocol === 'https:' ? requestSecure : requestPlain
     // No keep-alive agent: reused connections would skip the check in `lookup`.

@@ -12,7 +12,7 @@ import { createEvidence } from '../ai/evidence/evidence'
 import { followingTitles, nameBlocks, plainMarkdown, saysAll, unwrapFence, withNamedLinks } from '../ai/formatting'
 import { textForModels } from '../ai/noteText'
 import { aboutText, diagramInstructions, withoutQuotation, writingMessages } from '../ai/prompts'
-import { createProvider, isTooLong, wholeAnswer } from '../ai/provider'
+import { collectAnswer, createProvider, isTooLong } from '../ai/provider'
 import { createAttachments } from '../files/attachments'
 import { documentMarkdown, documentText } from '../files/documentText'
 import type { IncomingFile } from '../files/fileStore'
@@ -79,7 +79,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
 
   function askAbout(reply: FastifyReply, user: SignedInUser, instruction: string, text: string): Promise<string> {
     const messages = aboutText(instruction, text)
-    return wholeAnswer(withoutQuotation(messages, askModel(user, messages, { signal: leaving(reply) })))
+    return collectAnswer(withoutQuotation(messages, askModel(user, messages, { signal: leaving(reply) })))
   }
 
   /** Suggests a folder for a note, among those where the user may write. */
@@ -341,7 +341,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     const text = stripBlockMarkers(markdown)
     if (estimateTokens(text) > maxFormattedLength) return tooLong
     const messages = writingMessages('format_markdown', text, undefined, undefined)
-    const answer = unwrapFence(await wholeAnswer(withoutQuotation(messages, askModel(user, messages))))
+    const answer = unwrapFence(await collectAnswer(withoutQuotation(messages, askModel(user, messages))))
     const linked = db.prepare('SELECT targetBlockId FROM note_links WHERE targetNoteId = ?').pluck().all(id) as string[]
     const formatted = nameBlocks(markdown, answer, new Set(linked))
     if (!answer.trim()) return silent

@@ -129,7 +129,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
       throw error
     }
     const arrived = path
-    return longWork.start(user, () => auth.whileSudo(user, () => restorer.takeIn(arrived)))
+    return longWork.start(user, () => auth.whileSudo(user, () => restorer.addUpload(arrived)))
   })
 
   app.delete<OneBackup>('/backups/:filename', async (request) => {

@@ -106,7 +106,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     if (!part) throw invalid('The file is missing.', '缺少文件')
     const path = await store.receive(part.file)
     return longWork.start(user, async (onProgress, jobId) => {
-      const { filename } = await restorer.takeIn(path)
+      const { filename } = await restorer.addUpload(path)
       const answerWith = (preImportBackup: string) => ({ success: true, preImportBackup })
       const answer = await restorer.prepare(filename, { jobId, userId: user.id, onProgress, answerWith })
       restart()

@@ -188,7 +188,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
       ...stored,
       secretAccessKey: secrets.unseal(stored.sealedSecret),
       usePathStyle: stored.usePathStyle === 1,
-      mayBePrivate: auth.userRow(stored.userId)?.role === 'admin',
+      allowPrivateNetwork: auth.userRow(stored.userId)?.role === 'admin',
     })
   }
 

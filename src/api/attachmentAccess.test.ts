@@ -9,7 +9,7 @@ import {
   watchRemovedAttachments,
 } from './attachmentAccess'
 import { installAttachmentAccessBridge } from './attachmentFetchLayer'
-import { provideApiServices } from './services'
+import { registerApiServices } from './services'
 
 const id = (n: number) => `0000000${n}-aaaa-4bbb-8ccc-dddddddddddd`
 const path = (n: number) => `/api/attachments/${id(n)}`
@@ -89,7 +89,7 @@ describe('requests', () => {
 
   it('shows one message for many refused images', async () => {
     const showError = vi.fn()
-    provideApiServices({ showError })
+    registerApiServices({ showError })
     server.mockImplementation(async () => json({ error: 'gone' }, 410))
     await Promise.all([fetch(own + path(6)), fetch(own + path(7))])
     await settle()
@@ -109,7 +109,7 @@ describe('the page', () => {
   })
 
   it('prefers the local copy, and uses the signed URL again once the copy is removed', async () => {
-    provideApiServices({
+    registerApiServices({
       getOfflineAttachmentsByNote: async () => [{ id: id(2), blob: new Blob() }],
       markOfflineAttachmentsAccessed: async () => {},
     })

@@ -5,7 +5,7 @@ import { realtimeClient } from './realtime'
 import type { Note } from './records'
 import { apiRequest } from './request'
 import { fetchPublic, guestRequest } from './routeHelpers'
-import { type ApiServices, apiServices, type OfflineWrite, provideApiServices } from './services'
+import { type ApiServices, apiServices, type OfflineWrite, registerApiServices } from './services'
 
 vi.mock('@/platform/nativeHttp', () => ({ sendNativeHttp: vi.fn() }))
 const { sendNativeHttp } = await import('@/platform/nativeHttp')
@@ -34,7 +34,7 @@ function offlineStore(own: Partial<ApiServices> = {}) {
     cacheNoteContent: vi.fn(async (_note: Note) => {}),
     removeQueuedWritesForNotes: vi.fn((_noteIds: string[]) => 0),
   }
-  provideApiServices({ ...store, ...own })
+  registerApiServices({ ...store, ...own })
   return store
 }
 

@@ -103,9 +103,9 @@ export const postEachTime = <T>(path: string, body?: object, sudoToken?: string)
 export function readNetworkFirst<T>(
   network: () => Promise<T>,
   local: () => Promise<T>,
-  onSilence?: OnLateResponse<T>,
+  onSlowResponse?: OnLateResponse<T>,
 ): Promise<T> {
-  return apiServices().readWithOfflineFallback?.(network, local, { onSilence }) ?? network()
+  return apiServices().readWithOfflineFallback?.(network, local, { onSlowResponse }) ?? network()
 }
 
 /**

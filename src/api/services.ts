@@ -34,7 +34,7 @@ export interface OfflineReadHooks<T> {
   onOnline?(answer: T): void
   onFallback?(answer: T): void
   /** Called with the pending response when the local copy is returned because the server is slow. */
-  onSilence?: OnLateResponse<T>
+  onSlowResponse?: OnLateResponse<T>
 }
 
 export type OnLateResponse<T> = (response: Promise<T>) => void
@@ -68,7 +68,7 @@ export interface ApiServices {
   getAllNotebooks(): Promise<Notebook[]>
   getAllNotes(): Promise<LocalNote[]>
   /** Ids of the workspaces whose lists are stored on this device. For others, an empty local list means nothing. */
-  listKnownSpaces(): Promise<string[]>
+  listCachedWorkspaceIds(): Promise<string[]>
   getAllTags(): Promise<Tag[]>
   installTaskOfflineApi(api: object, scope: { getServerUrl(): string; getWorkspaceId(): string }): unknown
   disableQuickLogin(): Promise<unknown>
@@ -78,7 +78,7 @@ export interface ApiServices {
 
 const services: Partial<ApiServices> = {}
 
-export function provideApiServices(provided: Partial<ApiServices>): void {
+export function registerApiServices(provided: Partial<ApiServices>): void {
   Object.assign(services, provided)
 }
 

@@ -30,7 +30,7 @@ export function nextNumber(taken: Set<string>): string {
 const footnote = /(?:^([ \t>]*)|)\[\^([^\]\s]+)\](:)?/gm
 
 /** Renumbers the footnotes of a Markdown passage for insertion into a note. */
-export function numberPassage(passage: string, readNote: () => string): string {
+export function renumberPassage(passage: string, readNote: () => string): string {
   const own = readUse(passage)
   if (own.defined.size === 0) return passage
   return renameInMarkdown(passage, findConflictingNumbers(own, readUse(readNote())))

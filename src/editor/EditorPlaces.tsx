@@ -4,7 +4,7 @@ import { LazyAiAssistPanel } from '@/ai/LazyAiAssistPanel'
 import { readNoteForAssistant } from '@/ai/text/passage'
 import { isWritableNote } from '@/api/records'
 import { useObservableValue } from '@/lib/observableValue'
-import { isInOpenSpace } from '@/notes/notebookPaths'
+import { isInCurrentSpace } from '@/notes/notebookPaths'
 import { noteZoom, PictureViewer } from '@/ui/PictureViewer'
 import { closeAiAssistant, insertAiResult } from './commands/aiAssistant'
 import { insertNoteLinkFromPicker } from './commands/noteLinks'
@@ -49,7 +49,7 @@ export function BelowTitle() {
       <NoteTagBar
         noteId={note.id}
         noteTags={note.tags ?? []}
-        isElsewhere={!isInOpenSpace(note)}
+        isElsewhere={!isInCurrentSpace(note)}
         editable={isWritableNote(note)}
         onTagsChange={onTagsChange}
       />
@@ -61,7 +61,7 @@ export function BelowTitle() {
 export function OverEditor() {
   const { t } = useTranslation()
   const { editor, editable, isGuest, note } = useRichTextEditor()
-  const isElsewhere = !isInOpenSpace(note)
+  const isElsewhere = !isInCurrentSpace(note)
   const slashItems = useMemo(
     () => buildSlashCommandItems(t).filter(({ id }) => isCommandOffered(id, isGuest, isElsewhere)),
     [t, isGuest, isElsewhere],

@@ -6,7 +6,7 @@ import type { EditorView } from '@tiptap/pm/view'
 import { renameFootnotes } from '@/content/mergeFootnotes'
 import { nextNumber } from '@/content/passageFootnotes'
 import { embedPictures } from './copiedPictures'
-import { numberPassage } from './renumberFootnotes'
+import { renumberPassage } from './renumberFootnotes'
 
 /*
  * Copied footnote references include the text of their footnote, which is at the end of the note and so isn't part of
@@ -75,7 +75,7 @@ export function dropWithFootnotes(view: EditorView, event: DragEvent, dragged: S
   if (pointed === undefined) return false
   const place = dropPoint(doc, pointed, dragged) ?? pointed
   const taken = takeFootnotes(dragged, event.dataTransfer?.getData('text/html') ?? '', doc)
-  const passage = numberPassage(taken.passage, doc, { from: place, to: place })
+  const passage = renumberPassage(taken.passage, doc, { from: place, to: place })
   if (passage === dragged && taken.footnotes.length === 0) return false
   tr.replaceRange(place, place, passage)
   if (taken.footnotes.length > 0) tr.insert(tr.doc.content.size, taken.footnotes)

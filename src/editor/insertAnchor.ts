@@ -2,7 +2,7 @@ import { type Node, Slice } from '@tiptap/pm/model'
 import { NodeSelection, type Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { placeCaretBehind } from '@/content/schema/typedBlock'
-import { numberPassage } from './renumberFootnotes'
+import { renumberPassage } from './renumberFootnotes'
 
 /**
  * The position of a later insertion, such as an upload or an answer of the assistant. It is mapped through every change
@@ -76,7 +76,7 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
       try {
         const transaction = state.tr
         if (content instanceof Slice)
-          transaction.replaceRange(from, to, numberPassage(content, state.doc, { from, to }))
+          transaction.replaceRange(from, to, renumberPassage(content, state.doc, { from, to }))
         else transaction.replaceRangeWith(from, to, content)
         const end = insertionEnd(transaction, to)
         if (caretIsHere) placeCaretBehind(transaction, end)

@@ -17,7 +17,7 @@ export function renumberFootnotes(transaction: Transaction, next: Node): void {
 }
 
 /** Renumbers the footnotes of a slice that is inserted into a document, to avoid duplicate numbers. */
-export function numberPassage(passage: Slice, document: Node, { from, to }: { from: number; to: number }): Slice {
+export function renumberPassage(passage: Slice, document: Node, { from, to }: { from: number; to: number }): Slice {
   const own = readUse(passage.content)
   if (own.defined.size === 0) return passage
   const names = findConflictingNumbers(

@@ -22,8 +22,8 @@ const listKey = (workspaceId: string) => `mindmaps:${workspaceId}`
 
 export const keepMap = (map: MindMap) => setMeta({ [mapKey(map.id)]: map })
 
-/** Reads a map. `onSilence` is called if the local copy is returned because the server is slow. */
-export function readMap(id: string, onSilence?: OnLateResponse<MindMap>): Promise<MindMap> {
+/** Reads a map. `onSlowResponse` is called if the local copy is returned because the server is slow. */
+export function readMap(id: string, onSlowResponse?: OnLateResponse<MindMap>): Promise<MindMap> {
   async function ask(): Promise<MindMap> {
     try {
       return await api.getMindMap(id)
@@ -32,7 +32,7 @@ export function readMap(id: string, onSilence?: OnLateResponse<MindMap>): Promis
       throw error
     }
   }
-  return readNetworkFirst(ask, () => readCopy<MindMap>(mapKey(id)), onSilence)
+  return readNetworkFirst(ask, () => readCopy<MindMap>(mapKey(id)), onSlowResponse)
 }
 
 /** Stores the lists, and deletes the copies of maps that are no longer listed. */
@@ -47,7 +47,7 @@ export async function keepLists(workspaceId: string, lists: MapLists): Promise<v
 /** Reads the maps and folders of a space. `isCopy` marks local copies. */
 export function readLists(
   workspaceId: string,
-  onSilence: OnLateResponse<MapLists>,
+  onSlowResponse: OnLateResponse<MapLists>,
 ): Promise<MapLists & { isCopy?: boolean }> {
   async function ask(): Promise<MapLists> {
     const [maps, folders] = await Promise.all([api.getMindMaps(), api.getMindMapFolders().catch(() => undefined)])
@@ -56,7 +56,7 @@ export function readLists(
   return readNetworkFirst<MapLists & { isCopy?: boolean }>(
     ask,
     async () => ({ ...(await readCopy<MapLists>(listKey(workspaceId))), isCopy: true }),
-    onSilence,
+    onSlowResponse,
   )
 }
 

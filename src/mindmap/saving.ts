@@ -150,7 +150,7 @@ function createMindMapSaving() {
     entries.delete(entry.map.id)
     unsentMindMaps.drop(entry.map.id)
     // Several closed windows may have left changes of this map.
-    if (unsentMindMaps.listLeft(entry.map.id).length > 0) resume()
+    if (unsentMindMaps.listOrphaned(entry.map.id).length > 0) resume()
   }
 
   async function fail(entry: Entry, error: unknown): Promise<void> {
@@ -226,7 +226,7 @@ function createMindMapSaving() {
 
   /** Sends changes of closed windows one after the other. */
   function resume(): void {
-    for (const left of unsentMindMaps.listLeft()) {
+    for (const left of unsentMindMaps.listOrphaned()) {
       const {
         title,
         titleStep,
@@ -277,7 +277,7 @@ function createMindMapSaving() {
     moveToPersonalSpace,
     /** Discards all changes of a deleted map. */
     forget(id: string) {
-      for (const left of unsentMindMaps.listLeft(id)) unsentMindMaps.drop(id, left)
+      for (const left of unsentMindMaps.listOrphaned(id)) unsentMindMaps.drop(id, left)
       const entry = entries.get(id)
       if (entry) end(entry)
     },

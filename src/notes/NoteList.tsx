@@ -11,7 +11,7 @@ import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot, useAppValue, useContextMenu } from '@/shell/store'
 import { ContextMenu, ignoreOpeningTouch } from '@/ui/ContextMenu'
 import { lazyComponent, lazyDialog } from '@/ui/lazyComponent'
-import { focusOrigin, giveFocusBackSoon } from '@/ui/returnFocus'
+import { getFocusTarget, giveFocusBackSoon } from '@/ui/returnFocus'
 import { useLongPress } from '@/ui/useLongPress'
 import { NotesOff, useAreNotesOff } from '@/workspace/NotesOff'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
@@ -27,7 +27,7 @@ import { NoteListHeader } from './NoteListHeader'
 import { NoteListState } from './NoteListState'
 import { type CapturedTyping, captureTyping, keepTypingForRetry } from './newNoteTyping'
 import { createNoteListActions, type MoveNotesRequest } from './noteActions'
-import { idOfSpace, labelNotebooks } from './notebookPaths'
+import { labelNotebooks, spaceNotebookId } from './notebookPaths'
 import { buildNoteContextMenuItems, isMovable } from './noteMenu'
 import { loadNoteListSort, saveNoteListSort } from './noteSort'
 import { PullToRefresh } from './PullToRefresh'
@@ -106,7 +106,7 @@ function NotesOfView() {
   const topLevel = t('tree.move.root')
   const endRenaming = useCallback(() => setRenamed((before) => before && { ...before, id: null }), [])
   const labels = useMemo(
-    () => (viewMode === 'all' ? labelNotebooks(notebooks).set(idOfSpace(), topLevel) : undefined),
+    () => (viewMode === 'all' ? labelNotebooks(notebooks).set(spaceNotebookId(), topLevel) : undefined),
     [viewMode, notebooks, topLevel],
   )
 
@@ -327,7 +327,7 @@ function useNoteCreation() {
     if (state.viewMode === 'trash') toast.info(t('noteList.cannotCreateInTrash'))
     else if (notebook || notebooks.length === 0) void createNoteInNotebook(notebook?.id, kind)
     // The user may start typing before the dialog is open.
-    else setPending({ kind, notebooks, origin: focusOrigin(), typing: captureTyping() })
+    else setPending({ kind, notebooks, origin: getFocusTarget(), typing: captureTyping() })
   }
 
   const picker = (

@@ -12,7 +12,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
-import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
+import { getFocusTarget, returnFocus } from '@/ui/returnFocus'
 import { SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
@@ -47,11 +47,11 @@ export function SearchCenter() {
   const [order, setOrder] = useState<SearchOrder>('relevance')
   const [active, setActive] = useState(0)
   const { leave: leaveView, switchToTree, open } = useWaysOut()
-  const [origin] = useState(focusOrigin)
+  const [origin] = useState(getFocusTarget)
   const leave = () => {
     leaveView()
     // The focus returns after the previous view has been rendered.
-    setTimeout(() => giveFocusBack(origin))
+    setTimeout(() => returnFocus(origin))
   }
 
   const locked = useLockedNotebookIds()

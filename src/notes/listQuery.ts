@@ -31,21 +31,21 @@ export function noteListQuery({
 
 export async function requestNotes(
   { viewMode, selectedNotebookId, selectedTagIds, searchQuery, day, sort }: NoteListView,
-  onSilence?: OnLateResponse<NoteListItem[]>,
+  onSlowResponse?: OnLateResponse<NoteListItem[]>,
 ): Promise<NoteListItem[]> {
   if (viewMode === 'search' && searchQuery) return (await searchNotes(searchQuery)).map(searchHitToListItem)
   const query: NoteQuery = { sortBy: sort.by, sortOrder: sort.dir, ...(day && { dateFrom: day, dateTo: day }) }
   const [firstTag] = selectedTagIds
   if (viewMode === 'notebook' && selectedNotebookId)
-    return api.getNotes({ notebookId: selectedNotebookId, ...query }, onSilence)
-  if (viewMode === 'favorites') return api.getNotes({ isFavorite: '1', ...query }, onSilence)
-  if (viewMode === 'trash') return api.getNotes({ isTrashed: '1', ...query }, onSilence)
+    return api.getNotes({ notebookId: selectedNotebookId, ...query }, onSlowResponse)
+  if (viewMode === 'favorites') return api.getNotes({ isFavorite: '1', ...query }, onSlowResponse)
+  if (viewMode === 'trash') return api.getNotes({ isTrashed: '1', ...query }, onSlowResponse)
   if (viewMode === 'tag' && firstTag) {
     return selectedTagIds.length === 1
       ? api.getNotesWithTag(firstTag, query)
       : api.getNotesWithTags(selectedTagIds, query)
   }
-  return api.getNotes(query, onSilence)
+  return api.getNotes(query, onSlowResponse)
 }
 
 export function searchHitToListItem(hit: SearchHit): NoteListItem {

@@ -2,10 +2,10 @@ import userEvent from '@testing-library/user-event'
 import { afterEach, expect, it } from 'vitest'
 import {
   captureTyping,
-  clearWritingStart,
-  isWriterWaiting,
   keepTypingForRetry,
-  setWritingStart,
+  markNewNoteOpened,
+  registerNewNote,
+  shouldOpenNewNote,
   takeCapturedTyping,
 } from './newNoteTyping'
 
@@ -23,7 +23,7 @@ function addField(): HTMLTextAreaElement {
 
 /** Does what the editor does when the note is shown. */
 function open(noteId: string): string {
-  clearWritingStart(noteId)
+  markNewNoteOpened(noteId)
   return takeCapturedTyping()
 }
 
@@ -36,8 +36,8 @@ it('keeps text typed while a new note is being created, even when a closing menu
   field.focus()
   await untilHeld()
   await type('{Enter}B')
-  expect(isWriterWaiting(typing)).toBe(true)
-  setWritingStart('new', 'title', typing)
+  expect(shouldOpenNewNote(typing)).toBe(true)
+  registerNewNote('new', 'title', typing)
   expect(open('new')).toBe('a\nB')
   expect(open('new')).toBe('')
   field.focus()
@@ -51,12 +51,12 @@ it('lets the user write elsewhere or create another note, and keeps the texts ap
   await type('first')
   const second = captureTyping()
   await type('second')
-  expect([isWriterWaiting(first), isWriterWaiting(second)]).toEqual([false, true])
+  expect([shouldOpenNewNote(first), shouldOpenNewNote(second)]).toEqual([false, true])
   await userEvent.click(field)
   await untilHeld()
   await type('elsewhere')
   expect([first.value, second.value, field.value]).toEqual(['first', 'second', 'elsewhere'])
-  expect(isWriterWaiting(second)).toBe(false)
+  expect(shouldOpenNewNote(second)).toBe(false)
 
   keepTypingForRetry(second)
   const again = captureTyping()

@@ -22,7 +22,7 @@ let captureListeners = new AbortController()
 let mayMoveFocus = false
 
 /** Call this after creating a note, before opening it. */
-export function setWritingStart(noteId: string, start: WritingStart, typing: CapturedTyping): void {
+export function registerNewNote(noteId: string, start: WritingStart, typing: CapturedTyping): void {
   unopenedNotes.set(noteId, { start, typing })
   newNoteIds.add(noteId)
 }
@@ -34,10 +34,10 @@ export function forgetNewNote(noteId: string): void {
   newNoteIds.delete(noteId)
 }
 
-export const getWritingStart = (noteId: string) => unopenedNotes.get(noteId)?.start
+export const getInitialCaretTarget = (noteId: string) => unopenedNotes.get(noteId)?.start
 
 /** Call this when the note opens for the first time. */
-export function clearWritingStart(noteId: string): void {
+export function markNewNoteOpened(noteId: string): void {
   if (unopenedNotes.has(noteId)) openedNoteId = noteId
 }
 
@@ -86,7 +86,7 @@ export function keepTypingForRetry(typing: CapturedTyping): void {
 }
 
 /** Whether the user still waits for the note. If they write elsewhere or have opened another note, it doesn't open. */
-export const isWriterWaiting = (typing: CapturedTyping, hasOpenedOther = false) =>
+export const shouldOpenNewNote = (typing: CapturedTyping, hasOpenedOther = false) =>
   typing === captureField || !(hasOpenedOther || document.activeElement?.matches(textFields))
 
 function stopCapture(): void {

@@ -18,19 +18,19 @@ export function buildNotebookTree(notebooks: readonly Notebook[]): NotebookNode[
 }
 
 /** The id that notes outside of folders have as their `notebookId`. */
-export function idOfSpace(workspaceId = getCurrentWorkspace()): string {
+export function spaceNotebookId(workspaceId = getCurrentWorkspace()): string {
   return workspaceId === personalWorkspace ? (getTokenUserId() ?? '') : workspaceId
 }
 
 /** Whether a note belongs to the current space, whose tags and folders it can use. */
-export function isInOpenSpace({ workspaceId, userId }: Pick<Note, 'workspaceId' | 'userId'>): boolean {
-  return idOfSpace() === (workspaceId || userId || idOfSpace())
+export function isInCurrentSpace({ workspaceId, userId }: Pick<Note, 'workspaceId' | 'userId'>): boolean {
+  return spaceNotebookId() === (workspaceId || userId || spaceNotebookId())
 }
 
 export function isOutsideFolders(
   note: Pick<Note, 'notebookId'> & Partial<Pick<Note, 'userId' | 'workspaceId'>>,
 ): boolean {
-  return note.notebookId === (note.workspaceId || note.userId || idOfSpace())
+  return note.notebookId === (note.workspaceId || note.userId || spaceNotebookId())
 }
 
 /** The path of a notebook from the top level, limited to the last `maxLength` folders. Empty for unknown notebooks. */

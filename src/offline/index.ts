@@ -23,7 +23,7 @@ import {
 } from './reading/reads'
 import { readSpaceListing } from './reading/spaceListing'
 import { getOfflineAttachment, getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } from './store/attachments'
-import { listKnownSpaces } from './store/listings'
+import { listCachedWorkspaceIds } from './store/listings'
 import { getAllNotebooks, getAllTags } from './store/lists'
 import { deleteNote, getNote } from './store/notes'
 import {
@@ -50,7 +50,7 @@ import {
  * title unless the title field has unsent text.
  */
 
-/** For `provideApiServices`. */
+/** For `registerApiServices`. */
 export const offlineServices = {
   shouldQueueOffline,
   classifyNoteWrite,
@@ -71,7 +71,7 @@ export const offlineServices = {
   readSpaceListing,
   getAllNotebooks,
   getAllNotes: getLocalNotesWithUnsentText,
-  listKnownSpaces,
+  listCachedWorkspaceIds,
   getAllTags,
 }
 
@@ -101,7 +101,7 @@ export function startOffline(): void {
 export { changeNoteText } from './changeNoteText'
 export { isWorkspaceClosed, leaveClosedSpaces, registerUnsentContent } from './closedSpaces'
 export { conflictCopyTitle } from './conflicts/copyId'
-export { followCopyNotices, hasPendingCopyNotice } from './conflicts/notifyConflictCopies'
+export { hasPendingCopyNotice, startCopyNotices } from './conflicts/notifyConflictCopies'
 export {
   findConflictRecord,
   hasOpenConflict,
@@ -114,7 +114,7 @@ export {
 } from './conflicts/resolve'
 export { forgetDisk, recovered, recoverFromDisk } from './device/diskCopy'
 export { onSendOpportunity } from './device/onSendOpportunity'
-export { areOthersOpen, discoverOtherPages, isOtherPageOpen, onPageGone, pageId } from './device/page'
+export { areOtherPagesOpen, discoverOtherPages, isOtherPageOpen, onPageClosed, pageId } from './device/page'
 export { getAnonymousScope, getOfflineScope } from './device/scope'
 export { onStorageFull } from './device/storageQuota'
 export { openUnsentStore, type UnsentRecord, type UnsentStore } from './device/unsentStore'

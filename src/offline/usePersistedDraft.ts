@@ -18,7 +18,7 @@ export function usePersistedDraft<T>(name: string, id = ''): readonly [T | null,
 
   /** Returns this window's text, or that of a closed window. */
   function find(): { id: string; words: T | null } {
-    if (shelf.read(id) === null) shelf.listLeft(id).findLast((left) => shelf.takeOver(left))
+    if (shelf.read(id) === null) shelf.listOrphaned(id).findLast((left) => shelf.takeOver(left))
     return { id, words: shelf.read(id) }
   }
 

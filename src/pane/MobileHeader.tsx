@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { announce } from '@/lib/events'
-import { isInOpenSpace } from '@/notes/notebookPaths'
+import { isInCurrentSpace } from '@/notes/notebookPaths'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
@@ -29,7 +29,7 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
   const saveState = useAppValue(({ syncStatus, lastSyncedAt }) => ({ syncStatus, lastSyncedAt }))
   const space = useShownSpace()
   /** Only the owner can change a note's flags, and not while it is in the trash. */
-  const mayFlag = isInOpenSpace(note) && !note.isTrashed
+  const mayFlag = isInCurrentSpace(note) && !note.isTrashed
   const isFixed = !controller.isWritable || areNotesOff
   const [isMenuOpen, setMenuOpen] = useState(false)
   const [isMoveListOpen, setMoveListOpen] = useState(false)

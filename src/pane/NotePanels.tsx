@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { on } from '@/lib/events'
 import { loadCode } from '@/shell/feedback'
 import { type LazyComponent, lazyComponent } from '@/ui/lazyComponent'
-import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
+import { getFocusTarget, returnFocus } from '@/ui/returnFocus'
 import type { NotePanelProps } from './notePanelProps'
 import type { NotePanelName } from './openNotePanel'
 
@@ -26,7 +26,7 @@ export function NotePanels({ note, controller }: Omit<NotePanelProps, 'onClose'>
   const origin = useRef<HTMLElement | null>(null)
   const open = useEffectEvent(async (noteId: string | undefined, name: string | undefined) => {
     if (noteId !== note.id || !name || !(name in panels)) return
-    origin.current = focusOrigin()
+    origin.current = getFocusTarget()
     await loadCode(async () => {
       // Panels show data from the server, so pending edits are saved first.
       await Promise.all([panels[name as PanelOfPane].load(), controller.settle()])
@@ -38,7 +38,7 @@ export function NotePanels({ note, controller }: Omit<NotePanelProps, 'onClose'>
   useEffect(() => {
     if (openName) return
     // A closing dialog moves the focus to the page a moment later.
-    const timer = setTimeout(() => giveFocusBack(origin.current))
+    const timer = setTimeout(() => returnFocus(origin.current))
     return () => clearTimeout(timer)
   }, [openName])
 

@@ -3,7 +3,7 @@ import { type Note, rightsOn } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import type { DocumentHeading } from '@/editor/saveContract'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
-import { clearWritingStart, getWritingStart } from '@/notes/newNoteTyping'
+import { getInitialCaretTarget, markNewNoteOpened } from '@/notes/newNoteTyping'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { useAppValue } from '@/shell/store'
 import { useAreNotesOff } from '@/workspace/NotesOff'
@@ -56,8 +56,8 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
     toggleOutline: () => (isPhone ? setPhoneOutlineOpen(true) : setOutlineOpen(!isOutlineOpen)),
   }
   // On touch devices the on-screen keyboard would cover the note during its opening animation.
-  const [startAt] = useState(() => (isTouchDevice() ? undefined : getWritingStart(note.id)))
-  useEffect(() => clearWritingStart(note.id), [note.id])
+  const [startAt] = useState(() => (isTouchDevice() ? undefined : getInitialCaretTarget(note.id)))
+  useEffect(() => markNewNoteOpened(note.id), [note.id])
   return (
     <div className="relative flex min-h-0 min-w-0 flex-1 animate-fade-in flex-col bg-bg">
       <Shown>

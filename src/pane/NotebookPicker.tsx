@@ -4,7 +4,7 @@ import { type KeyboardEvent, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isWritableNote, type Note } from '@/api/records'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
-import { findNotebookPath, idOfSpace, type NotebookNode, notebookIconOrDefault } from '@/notes/notebookPaths'
+import { findNotebookPath, type NotebookNode, notebookIconOrDefault, spaceNotebookId } from '@/notes/notebookPaths'
 import { useAppValue } from '@/shell/store'
 import { IconText } from '@/ui/IconText'
 import { buildSortedNotebookTree, getNotebookAncestors, notebooksOfWorkspace } from './notebookTree'
@@ -133,7 +133,9 @@ export function NotebookPath({ notebookId, isShort = false, className }: Noteboo
   return (
     <span className={clsx('flex min-w-0 items-center gap-1', className)}>
       {path.length === 0 && (
-        <span className="truncate">{notebookId === idOfSpace() ? t('tree.move.root') : notebookIconOrDefault('')}</span>
+        <span className="truncate">
+          {notebookId === spaceNotebookId() ? t('tree.move.root') : notebookIconOrDefault('')}
+        </span>
       )}
       {path.map(({ id, name, icon }, index) => {
         const isLast = index === path.length - 1

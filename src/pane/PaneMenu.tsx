@@ -21,7 +21,7 @@ import { announce } from '@/lib/events'
 import { type NoteCommand, useNoteContext } from '@/notes/commands'
 import { exportsOfOpenNote, printNote } from '@/notes/commands/exports'
 import { pin } from '@/notes/commands/flags'
-import { isInOpenSpace } from '@/notes/notebookPaths'
+import { isInCurrentSpace } from '@/notes/notebookPaths'
 import { useAppValue } from '@/shell/store'
 import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
@@ -199,7 +199,7 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
   const backlinkCount = useBacklinkCount(note.id)
   const isTrashed = !!note.isTrashed
   /** Only the owner can change a note's flags, and not while it is in the trash. */
-  const mayFlag = isInOpenSpace(note) && !isTrashed
+  const mayFlag = isInCurrentSpace(note) && !isTrashed
   const isFixed = !controller.isWritable || areNotesOff
   const isPlaceFixed = isFixed || !rightsOn(note).mayMove
   const closing = (act: () => unknown) => () => {

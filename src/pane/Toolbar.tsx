@@ -4,7 +4,7 @@ import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { type Note, rightsOn } from '@/api/records'
 import { useNoteContext } from '@/notes/commands'
-import { isInOpenSpace } from '@/notes/notebookPaths'
+import { isInCurrentSpace } from '@/notes/notebookPaths'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
@@ -41,7 +41,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
   const { isReadOnly } = controller
   const isFixed = !controller.isWritable || areNotesOff
   /** Only the owner can change a note's flags, and not while it is in the trash. */
-  const mayFlag = isInOpenSpace(note) && !note.isTrashed
+  const mayFlag = isInCurrentSpace(note) && !note.isTrashed
   const bar = useRef<HTMLElement>(null)
   const isTouched = useMediaQuery('(pointer: coarse)')
   const isLive = controller.isShared && presence.isConnected

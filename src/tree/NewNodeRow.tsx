@@ -6,7 +6,7 @@ import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
-import { focusOrigin, giveFocusBack, giveFocusBackSoon } from '@/ui/returnFocus'
+import { getFocusTarget, giveFocusBackSoon, returnFocus } from '@/ui/returnFocus'
 import { Spinner } from '@/ui/Spinner'
 import { indentOf, NodeIcon } from './TreeRow'
 import type { TreeActions } from './useTreeActions'
@@ -58,7 +58,7 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
     }
   }, [isSaving])
 
-  const [origin] = useState(focusOrigin)
+  const [origin] = useState(getFocusTarget)
   const cancel = () => {
     actions.cancelCreate(id)
     giveFocusBackSoon(origin)
@@ -68,7 +68,7 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
     const tree = input.current?.closest('[data-swipe-blocker="knowledge-tree-scroll"]')
     const folder = await actions.submitCreate(entry)
     const made = folder && tree?.querySelector<HTMLElement>(`[data-knowledge-tree-node-id="${CSS.escape(folder.id)}"]`)
-    if (made) giveFocusBack(made)
+    if (made) returnFocus(made)
   }
   const cancelButton = (
     <IconButton

@@ -4,7 +4,7 @@ import { useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
-import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
+import { getFocusTarget, returnFocus } from '@/ui/returnFocus'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { VirtualRows } from '@/ui/VirtualRows'
 import {
@@ -64,9 +64,9 @@ export function TreeMovePanel({
 
   useLayer(true, onClose)
   useEffect(() => {
-    const origin = focusOrigin()
+    const origin = getFocusTarget()
     closeButton.current?.focus()
-    return () => giveFocusBack(origin)
+    return () => returnFocus(origin)
   }, [])
   return (
     <div

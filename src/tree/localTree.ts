@@ -2,7 +2,7 @@ import type { Notebook } from '@/api/records'
 import { apiServices, type LocalNote } from '@/api/services'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { parseServerDate } from '@/lib/serverTime'
-import { idOfSpace } from '@/notes/notebookPaths'
+import { spaceNotebookId } from '@/notes/notebookPaths'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem, recallSpaceListing } from '@/offline'
 import { ownNodes, sharedNodes } from './listedNodes'
 import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
@@ -81,7 +81,7 @@ function asWritten(
   if (type === 'deleteNote' || note.isTrashed) return undefined
   const folder = nodes.get(`notebook:${note.notebookId}`)
   if (!node) {
-    if (type !== 'createNote' || !(folder || note.notebookId === idOfSpace())) return undefined
+    if (type !== 'createNote' || !(folder || note.notebookId === spaceNotebookId())) return undefined
     const now = new Date(enqueuedAt).toISOString()
     // New notes come first, as on the server.
     const fresh = { title: '', isPinned: 0, isFavorite: 0, createdAt: now, updatedAt: now, sortOrder: -enqueuedAt }

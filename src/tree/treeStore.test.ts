@@ -4,7 +4,7 @@ import { setCurrentWorkspace } from '@/api'
 import type { SpaceListing } from '@/api/listingRecords'
 import { realtimeClient } from '@/api/realtime'
 import type { Notebook } from '@/api/records'
-import { type LocalNote, provideApiServices } from '@/api/services'
+import { type LocalNote, registerApiServices } from '@/api/services'
 import * as offline from '@/offline'
 import { clearOfflineQueue, enqueueOfflineWrite } from '@/offline'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
@@ -69,7 +69,7 @@ describe('loading the tree', () => {
 
   it('starts with the local tree while the server is away', async () => {
     const inSpace = { workspaceId: null, createdAt: '2026-01-01 00:00:00', updatedAt: '2026-01-01 00:00:00' }
-    provideApiServices({
+    registerApiServices({
       getAllNotebooks: async () => [{ id: 'house', name: 'House', parentId: null, ...inSpace } as Notebook],
       getAllNotes: async () =>
         [
@@ -108,7 +108,7 @@ describe('loading the tree', () => {
     await again
     expect([ids(store), store.get().expanded.size]).toEqual([['notebook:house', 'note:loose'], 0])
     clearOfflineQueue()
-    provideApiServices({ getAllNotebooks: undefined, getAllNotes: undefined })
+    registerApiServices({ getAllNotebooks: undefined, getAllNotes: undefined })
   })
 
   it('starts with the stored listing and its permissions if the server went away since', async () => {

@@ -12,7 +12,7 @@ import { randomUuid } from '@/lib/randomUuid'
 import { mergeTexts } from '@/lib/threeWayMerge'
 import { finishUnopenedNote } from '@/notes/commands/createNote'
 import { renameNote } from '@/notes/commands/renameNote'
-import { captureTyping, isWriterWaiting, keepTypingForRetry, setWritingStart } from '@/notes/newNoteTyping'
+import { captureTyping, keepTypingForRetry, registerNewNote, shouldOpenNewNote } from '@/notes/newNoteTyping'
 import { createNoteListActions } from '@/notes/noteActions'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { loadCode, showChoiceDialog, showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
@@ -231,8 +231,8 @@ export function useTreeActions(variant: TreeVariant) {
         const isHere = getCurrentWorkspace() === workspaceId
         if (!typing) {
           if (isHere) toast.success(t('tree.create.folderCreated'))
-        } else if (isHere && isWriterWaiting(typing)) {
-          setWritingStart(node.resourceId, 'text', typing)
+        } else if (isHere && shouldOpenNewNote(typing)) {
+          registerNewNote(node.resourceId, 'text', typing)
           openNote(node, { failureKey: 'tree.create.openFailed' })
         } else await finishUnopenedNote({ app, getState }, { id: node.resourceId, version: 1, title }, typing, title)
         if (!isHere) {

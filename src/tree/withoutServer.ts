@@ -1,7 +1,7 @@
 import { api } from '@/api'
 import { personalWorkspace } from '@/api/session'
 import type { NoteListActions } from '@/notes/noteActions'
-import { idOfSpace } from '@/notes/notebookPaths'
+import { spaceNotebookId } from '@/notes/notebookPaths'
 import { noteNode } from './localTree'
 import type { KnowledgeTreeNode, NodeKind } from './model'
 import { treeStore } from './treeStore'
@@ -62,7 +62,7 @@ export async function createWithoutServer({
   if (kind === 'folder' || (parentId !== null && !isNotebook(parent))) return undefined
   const note = {
     id,
-    notebookId: parent?.resourceId ?? idOfSpace(workspaceId),
+    notebookId: parent?.resourceId ?? spaceNotebookId(workspaceId),
     title,
     ...(kind === 'markdown' && { contentFormat: 'markdown' as const }),
     ...(!parent && workspaceId !== personalWorkspace && { workspaceId }),

@@ -15,7 +15,7 @@ import {
 import { createPortal } from 'react-dom'
 import { isComposing } from '@/lib/isComposing'
 import { placeFlyout, placeMenu } from './menuPlacement'
-import { focusOrigin, giveFocusBack } from './returnFocus'
+import { getFocusTarget, returnFocus } from './returnFocus'
 import { useMediaQuery } from './useMediaQuery'
 
 export interface ContextMenuItem {
@@ -303,11 +303,11 @@ export function ignoreOpeningTouch(): () => void {
 /** Restores the focus that was lost by the click that opened the menu. */
 function restoreFocusAfterClick(): () => void {
   const pressed = document.activeElement
-  const origin = focusOrigin()
+  const origin = getFocusTarget()
   return () => {
     if (document.activeElement === pressed) origin?.focus({ preventScroll: true })
     // The action may have removed the clicked element.
-    else giveFocusBack(origin)
+    else returnFocus(origin)
   }
 }
 

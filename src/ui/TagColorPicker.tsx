@@ -6,7 +6,7 @@ import { useTranslation } from 'react-i18next'
 import { ignoreOpeningTouch } from './ContextMenu'
 import { useLayer } from './layers'
 import { placeMenu } from './menuPlacement'
-import { focusOrigin, giveFocusBack } from './returnFocus'
+import { getFocusTarget, returnFocus } from './returnFocus'
 import { swallowTap } from './tapOutside'
 
 interface TagColorPickerProps {
@@ -55,9 +55,9 @@ export function TagColorPicker({ x, y, currentColor, title, trigger, onPick, onC
 
   useEffect(ignoreOpeningTouch, [])
   useEffect(() => {
-    const origin = focusOrigin()
+    const origin = getFocusTarget()
     root.current?.querySelector<HTMLElement>('[aria-pressed="true"], button')?.focus({ preventScroll: true })
-    return () => giveFocusBack(origin)
+    return () => returnFocus(origin)
   }, [])
 
   useLayer(true, onClose)

@@ -43,7 +43,7 @@ export const getLastTextField = () => (lastText?.isConnected && !isTouchDevice()
  * The element that gets the focus after a dialog that opens now has closed. For a menu item, which is removed by then, the
  * button of its menu.
  */
-export function focusOrigin(): HTMLElement | null {
+export function getFocusTarget(): HTMLElement | null {
   const active = document.activeElement
   const menu = active?.closest('[role="menu"][aria-labelledby]')
   const origin = menu ? document.getElementById(menu.getAttribute('aria-labelledby') ?? '') : active
@@ -60,7 +60,7 @@ export function focusOrigin(): HTMLElement | null {
 const dialogAround = (element: Element | null) => element?.closest('[aria-modal="true"]') ?? null
 
 /** Restores the focus, unless the user has moved it meanwhile. */
-export function giveFocusBack(origin: Element | null): void {
+export function returnFocus(origin: Element | null): void {
   const { activeElement } = document
   const target = origin && !origin.isConnected ? findReplacement(origin) : origin
   const isFree =
@@ -68,7 +68,7 @@ export function giveFocusBack(origin: Element | null): void {
   if (isFree && target instanceof HTMLElement && target.isConnected) target.focus({ preventScroll: true })
 }
 
-/** Call for an element that may be deleted: `giveFocusBack` then focuses the row that takes its place. */
+/** Call for an element that may be deleted: `returnFocus` then focuses the row that takes its place. */
 export function rememberFocusNeighbors(element: Element): void {
   const otherRows: Element[] = []
   for (let row = element.closest(rowSelector); row; row = row.parentElement?.closest(rowSelector) ?? null) {
@@ -91,7 +91,7 @@ function findReplacement(deletedElement: Element): Element | undefined {
 
 /** Restores the focus when a dialog begins to close, before its animation ends. */
 export function giveFocusBackSoon(origin: HTMLElement | null): () => void {
-  const timer = setTimeout(() => giveFocusBack(origin), keyDelay)
+  const timer = setTimeout(() => returnFocus(origin), keyDelay)
   return () => clearTimeout(timer)
 }
 
@@ -101,7 +101,7 @@ export function useReturnFocus(open: boolean): (event: Event) => void {
   useEffect(() => (open ? undefined : giveFocusBackSoon(origin.current)), [open, origin])
   return (event) => {
     event.preventDefault()
-    giveFocusBack(origin.current)
+    returnFocus(origin.current)
   }
 }
 
@@ -114,13 +114,13 @@ export function useReturnToText(open: boolean): (event: Event) => void {
   return (event) => {
     if (!isText(origin.current) && !isText(document.activeElement)) return
     event.preventDefault()
-    giveFocusBack(origin.current)
+    returnFocus(origin.current)
   }
 }
 
 /** For fields that are removed after editing: restores the focus when the component unmounts. */
 export function useReturnFromField(): void {
-  const [origin] = useState(focusOrigin)
+  const [origin] = useState(getFocusTarget)
   useEffect(() => () => void giveFocusBackSoon(origin), [origin])
 }
 
@@ -128,7 +128,7 @@ export function useReturnFromField(): void {
 export function useFocusAfterWork(isBusy: boolean): void {
   const origin = useOrigin(isBusy)
   useEffect(() => {
-    if (!isBusy) giveFocusBack(origin.current)
+    if (!isBusy) returnFocus(origin.current)
   }, [isBusy, origin])
 }
 
@@ -145,8 +145,8 @@ export function useFocusAfterRemoval(isDisabled = false): void {
 function holdFocus(): (() => void) | undefined {
   const { activeElement } = document
   if (!activeElement?.matches(':disabled')) return
-  const origin = focusOrigin()
-  return () => queueMicrotask(() => giveFocusBack(origin?.isConnected ? origin : activeElement))
+  const origin = getFocusTarget()
+  return () => queueMicrotask(() => returnFocus(origin?.isConnected ? origin : activeElement))
 }
 
 let leaving: Element | null = null
@@ -156,10 +156,10 @@ function leaveFocus(): void {
   const { activeElement } = document
   if (!(activeElement instanceof HTMLElement) || activeElement === document.body || activeElement === leaving) return
   leaving = activeElement
-  const origin = focusOrigin()
+  const origin = getFocusTarget()
   queueMicrotask(() => {
     leaving = null
-    if (!activeElement.isConnected) giveFocusBack(origin?.isConnected ? origin : activeElement)
+    if (!activeElement.isConnected) returnFocus(origin?.isConnected ? origin : activeElement)
   })
 }
 
@@ -167,7 +167,7 @@ function useOrigin(open: boolean): RefObject<HTMLElement | null> {
   const origin = useRef<HTMLElement | null>(null)
   const wasOpen = useRef(false)
   // Read during rendering, since a menu that opened the dialog is removed afterwards.
-  if (open && !wasOpen.current) origin.current = focusOrigin()
+  if (open && !wasOpen.current) origin.current = getFocusTarget()
   wasOpen.current = open
   return origin
 }

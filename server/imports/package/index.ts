@@ -30,7 +30,7 @@ export function createPackageImports(services: Services, library: Library) {
   const history = createHistory(services, library)
   /** At most two imports run at the same time, since each keeps the lists of its package in memory. */
   const withSlot = createFairSemaphore(2)
-  history.settleInterrupted()
+  history.rollBackInterrupted()
   indexInBackground()
 
   function indexInBackground(): void {

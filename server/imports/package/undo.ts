@@ -317,7 +317,7 @@ export function createHistory(services: Services, library: Library) {
   }
 
   /** Rolls back interrupted imports, and completes interrupted undos. Call once, when the server starts. */
-  function settleInterrupted(): void {
+  function rollBackInterrupted(): void {
     db.prepare(
       `DELETE FROM import_changes WHERE batchId IN (
          SELECT id FROM import_batches WHERE completedAt < datetime('now', '-${undoDays + 1} days'))`,
@@ -334,7 +334,7 @@ export function createHistory(services: Services, library: Library) {
     }
   }
 
-  return { list, get, undo, giveUp, settleInterrupted }
+  return { list, get, undo, giveUp, rollBackInterrupted }
 }
 
 const interrupted: LocalizedText = {

@@ -41,7 +41,7 @@ export function createQuestionDrafts() {
       const loose = shelf.read(talk) ? { text: '' } : words
       talk = id ?? noTalk
       const found = [...new Set([noTalk, talk])]
-        .flatMap((one) => [...shelf.listLeft(one), ...shelf.list(one).filter(({ page }) => page === pageId)])
+        .flatMap((one) => [...shelf.listOrphaned(one), ...shelf.list(one).filter(({ page }) => page === pageId)])
         .sort((a, b) => a.keptAt - b.keptAt)
       const isInPlace = (record: UnsentRecord<TypedQuestion>) => record.id === talk && record.page === pageId
       words = found.map(({ words }) => words).reduce(joined, loose)

@@ -4,7 +4,7 @@ const wordEnd = /[\p{L}\p{M}\p{N}.,;:!?…)\]}"'”’»%*_`~$]$/u
 const wordStart = /^[*_`~$[("“‘«]*[\p{L}\p{N}]/u
 
 /** Returns the space that is missing between text and an answer inserted after it: "It rained.|Then it stopped." */
-export function blankBetween(before: string, after: string): '' | ' ' {
+export function spaceBetween(before: string, after: string): '' | ' ' {
   const [last = '', first = ''] = [[...before.slice(-2)].at(-1), [...after.slice(0, 2)][0]]
   if (withoutBlanks.test(last + first)) return ''
   return wordEnd.test(last) && wordStart.test(after) ? ' ' : ''
@@ -35,7 +35,7 @@ export function hasPlaceInRow(before: string, answer: string, after: string): bo
  * blocks are placed on separate lines, as well as answers before the first word of a line.
  */
 export function formatForInsertion(before: string, answer: string, after = ''): string {
-  const lead = blockStart.test(answer) || item.test(answer) ? '\n\n' : blankBetween(before, answer)
+  const lead = blockStart.test(answer) || item.test(answer) ? '\n\n' : spaceBetween(before, answer)
   const isInFront = !textOf(before) && after.trim() !== '' && !isRow(before, after)
   return inLine(before, answer, after, lead, isInFront ? '\n\n' : beforeMarkdown(answer, after))
 }
@@ -56,7 +56,7 @@ export function formatForReplacement(before: string, asked: string, answer: stri
 function beforeMarkdown(answer: string, after: string): string {
   const lines = answer.trimEnd().split('\n')
   const isBlock = (lines.length > 1 || blockStart.test(answer)) && blockEnd.test(lines.at(-1) ?? '')
-  return isBlock && after.trim() ? '\n\n' : blankBetween(answer, after)
+  return isBlock && after.trim() ? '\n\n' : spaceBetween(answer, after)
 }
 
 /** Keeps all lines of an answer in the same cell, quote or list item. */

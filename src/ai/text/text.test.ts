@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest'
 import type { TextChange } from '@/lib/textChanges'
 import { extractFinalAnswer, parseTagList, parseTitle, removeReasoningBlocks, stripReasoning } from './answers'
 import { selectAssistContext } from './assistContext'
-import { blankBetween, formatForInsertion, formatForReplacement, hasPlaceInRow } from './blanks'
+import { formatForInsertion, formatForReplacement, hasPlaceInRow, spaceBetween } from './blanks'
 import { withPicturesOf } from './keptPictures'
 import { buildAssistPrompt, chunkText, pickRelevantParagraphs } from './prompts'
 import { rebaseTextChanges } from './rebaseTextChanges'
@@ -128,7 +128,7 @@ it.each([
   ['下雨了。', '后来', ''],
   ['下雨了', 'then', ''],
 ])('parts "%s" and "%s" as a writer would', (before, after, blank) => {
-  expect(blankBetween(before, after)).toBe(blank)
+  expect(spaceBetween(before, after)).toBe(blank)
 })
 
 it.each([

@@ -60,7 +60,7 @@ export function sendOrder(
 }
 
 export const notebookRoutes = {
-  getNotebooks: (workspaceId: string = getCurrentWorkspace(), onSilence?: OnLateResponse<Notebook[]>) =>
+  getNotebooks: (workspaceId: string = getCurrentWorkspace(), onSlowResponse?: OnLateResponse<Notebook[]>) =>
     readNetworkFirst(
       async () => {
         const listing = await readCurrentSpaceListing(workspaceId)
@@ -72,7 +72,7 @@ export const notebookRoutes = {
         const notebooks = (await apiServices().getAllNotebooks?.()) ?? []
         return notebooks.filter((notebook) => (notebook.workspaceId || personalWorkspace) === workspaceId)
       },
-      onSilence,
+      onSlowResponse,
     ),
   createNotebook: (notebook: NewNotebook) => sendJson<Notebook>('POST', '/notebooks', withWorkspace(notebook)),
   updateNotebook: (id: string, changes: NotebookChange, base: UpdateMergeBase<NotebookChange>) =>

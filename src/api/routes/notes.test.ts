@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { isServerOffline } from '@/lib/serverOffline'
-import { apiServices, type LocalNote, provideApiServices } from '../services'
+import { apiServices, type LocalNote, registerApiServices } from '../services'
 import { setCurrentWorkspace } from '../session'
 import { notebookRoutes } from './notebooks'
 import { noteRoutes } from './notes'
@@ -65,7 +65,7 @@ it('sends no request for an empty picker search, and returns only the fields tha
 
 it('while offline, lists the stored notes of the workspace, newest first and without content', async () => {
   const note = (id: string, own: object) => ({ id, updatedAt: id, content: 'text', __detailCached: true, ...own })
-  provideApiServices({
+  registerApiServices({
     readWithOfflineFallback: (_network, local) => local(),
     getAllNotes: async () =>
       [

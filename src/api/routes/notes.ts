@@ -88,7 +88,7 @@ export interface SubdocumentCommit extends Pick<Note, 'version' | 'content' | 'c
 }
 
 export const noteRoutes = {
-  getNotes: (query: NoteQuery = {}, onSilence?: OnLateResponse<NoteListItem[]>) => {
+  getNotes: (query: NoteQuery = {}, onSlowResponse?: OnLateResponse<NoteListItem[]>) => {
     const workspaceId = query.workspaceId || getCurrentWorkspace()
     return readNetworkFirst(
       async () => {
@@ -97,13 +97,14 @@ export const noteRoutes = {
         return (listing && selectNotes(listing, query)) ?? getList<NoteListItem>(path)
       },
       async () => {
-        const { getAllNotes, listKnownSpaces } = apiServices()
+        const { getAllNotes, listCachedWorkspaceIds } = apiServices()
         const found = pickLocalNotes((await getAllNotes?.()) ?? [], query, workspaceId)
-        const isKnown = found.length > 0 || !listKnownSpaces || (await listKnownSpaces()).includes(workspaceId)
+        const isKnown =
+          found.length > 0 || !listCachedWorkspaceIds || (await listCachedWorkspaceIds()).includes(workspaceId)
         if (!isKnown) throw new TypeError(t('api.noNetwork'))
         return found
       },
-      onSilence,
+      onSlowResponse,
     )
   },
   getNote: (id: string) => {

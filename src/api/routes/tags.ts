@@ -12,14 +12,14 @@ type TaggedNoteQuery = NoteQuery & { tagMode?: 'and' | 'or' }
 export const getTagsFor = (noteId: string) => getList<Tag>(withQuery('/tags', { noteId }))
 
 export const tagRoutes = {
-  getTags: (workspaceId: string = getCurrentWorkspace(), onSilence?: OnLateResponse<Tag[]>) =>
+  getTags: (workspaceId: string = getCurrentWorkspace(), onSlowResponse?: OnLateResponse<Tag[]>) =>
     readNetworkFirst(
       () => getList<Tag>(withQuery('/tags', workspaceQuery(workspaceId))),
       async () => {
         const tags = (await apiServices().getAllTags?.()) ?? []
         return tags.filter((tag) => (tag.workspaceId || personalWorkspace) === workspaceId)
       },
-      onSilence,
+      onSlowResponse,
     ),
   /** `noteId`: creates the tag in this note's workspace and adds it to the note. */
   createTag: (tag: Pick<Tag, 'name'> & Partial<Pick<Tag, 'color' | 'workspaceId'>> & { noteId?: string }) =>

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { ErrorBoundary } from '@/ui/ErrorBoundary'
 import { useLayer } from '@/ui/layers'
-import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
+import { getFocusTarget, returnFocus } from '@/ui/returnFocus'
 import { NavRail } from '../rail/NavRail'
 import { columns } from './screens'
 
@@ -27,9 +27,9 @@ function Drawer({ isClosing, onClosed }: { isClosing: boolean; onClosed(): void 
   useLayer(!isClosing, close)
 
   useEffect(() => {
-    const origin = focusOrigin()
+    const origin = getFocusTarget()
     panel.current?.focus({ preventScroll: true })
-    return () => giveFocusBack(origin)
+    return () => returnFocus(origin)
   }, [])
 
   const { Sidebar } = columns

@@ -18,7 +18,7 @@ const queue = vi.hoisted(() => ({ tell: (_length: number) => {} }))
 vi.mock('@/offline', () => ({
   SYNC_SNAPSHOT_APPLIED_EVENT: 'sorna:sync-snapshot-applied',
   deleteNotes: async () => {},
-  followCopyNotices: () => () => {},
+  startCopyNotices: () => () => {},
   openUnsentStore: () => ({}),
   isServerSilent: async () => false,
   syncNow: async () => {},

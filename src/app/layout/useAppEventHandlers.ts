@@ -12,7 +12,7 @@ import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { sharedNoteLoadController } from '@/notes/noteLoadController'
 import { notifyKnowledgeTreeChanged, refreshOnReturn } from '@/notes/refreshSpace'
 import { focusNoteList } from '@/notes/useNoteListKeys'
-import { deleteNotes, followCopyNotices, subscribeOfflineQueue, syncNow } from '@/offline'
+import { deleteNotes, startCopyNotices, subscribeOfflineQueue, syncNow } from '@/offline'
 import { toast } from '@/shell/feedback'
 import {
   type AppActions,
@@ -76,7 +76,7 @@ export function useAppEventHandlers(): void {
 
   useLostNotebook(actions, getState)
   useEffect(refreshOnReturn, [])
-  useEffect(followCopyNotices, [])
+  useEffect(startCopyNotices, [])
 }
 
 /** Leaves the selected folder if it was deleted or locked, or is no longer shared. */

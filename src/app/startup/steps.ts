@@ -1,4 +1,4 @@
-import { provideApiServices } from '@/api/services'
+import { registerApiServices } from '@/api/services'
 import { startApi } from '@/api/start'
 import { startEditorRuntime } from '@/content/runtime'
 import { startMoments } from '@/diary/moments/start'
@@ -36,7 +36,7 @@ export const startupSteps: readonly (() => void)[] = [
 
 /** Passes functions of upper layers to `src/api`, which can't import them. */
 function lendServicesToApi(): void {
-  provideApiServices({
+  registerApiServices({
     ...offlineServices,
     installTaskOfflineApi,
     async disableQuickLogin() {

@@ -45,7 +45,7 @@ class MomentChange extends UnsentMoment {
     const media = momentMediaList(post).map((item) => ({ ...item, localKey: item.id }))
     const { contentText: text, mood, createdAt } = post
     const opened = { text, mood, time: toDatetimeLocalValue(createdAt), media }
-    const [left] = this.shelf.listLeft(post.id).slice(-1)
+    const [left] = this.shelf.listOrphaned(post.id).slice(-1)
     if (left) this.shelf.takeOver(left)
     const kept = this.shelf.read(post.id)
     this.createdAt = createdAt

@@ -10,7 +10,7 @@ import { createRetryBackoff } from '@/lib/retryBackoff'
 import {
   isWorkspaceClosed,
   leaveClosedSpaces,
-  onPageGone,
+  onPageClosed,
   rejectIfServerOffline,
   type UnsentStore,
   withWindowLock,
@@ -53,7 +53,7 @@ export const isOnTheWay = (id: string) => onTheWay.has(id)
 
 /** Calls `listener` whenever the state of a posted moment may have changed, also when another window was closed. */
 export function onSending(listener: () => void): () => void {
-  if (!hearsOfWindows) onPageGone(notifyMomentListeners)
+  if (!hearsOfWindows) onPageClosed(notifyMomentListeners)
   hearsOfWindows = true
   return listeners.add(listener)
 }

@@ -1,6 +1,13 @@
 import type { MomentMedia } from '@/api/routes/diary'
 import { randomUuid } from '@/lib/randomUuid'
-import { areOthersOpen, getOfflineScope, openUnsentStore, pageId, type UnsentRecord, type UnsentStore } from '@/offline'
+import {
+  areOtherPagesOpen,
+  getOfflineScope,
+  openUnsentStore,
+  pageId,
+  type UnsentRecord,
+  type UnsentStore,
+} from '@/offline'
 
 /** A new moment, or a change of an existing one, that the server doesn't have yet. */
 export interface UnsentMomentRecord {
@@ -53,7 +60,7 @@ export function listChanges(workspaceId: string): UnsentRecord<UnsentMomentRecor
 
 /** The records of this window and those of closed windows. */
 export function listOwnAndOrphaned(shelf: UnsentStore<UnsentMomentRecord>): UnsentRecord<UnsentMomentRecord>[] {
-  const left = new Set(shelf.listLeft())
+  const left = new Set(shelf.listOrphaned())
   return shelf.list().filter((record) => record.page === pageId || left.has(record))
 }
 
@@ -86,7 +93,7 @@ export async function moveToNewMoment(
 export function dropExpired(now = Date.now()): number {
   const expired = [newMoments, changedMoments].flatMap((shelf) =>
     shelf
-      .listLeft()
+      .listOrphaned()
       .filter(({ words, keptAt }) => !words.postedAt && now - keptAt > maxDraftAge)
       .map((record) => () => shelf.drop(record.id, record)),
   )
@@ -111,7 +118,7 @@ function takeOverFormer(): void {
         updatedAt?: number
       }
       // A page of the earlier version may still be writing it.
-      const isBeingWritten = areOthersOpen() && Date.now() - (former.updatedAt ?? 0) < 60_000
+      const isBeingWritten = areOtherPagesOpen() && Date.now() - (former.updatedAt ?? 0) < 60_000
       if (former.version !== 1 || isBeingWritten) continue
       const { text = '', mood = '', media = [], clientKey = randomUuid() } = former
       const workspaceId = key.slice(prefix.length)

@@ -1,6 +1,6 @@
 import { Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
 import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state'
-import { blankBetween } from '@/ai/text/blanks'
+import { spaceBetween } from '@/ai/text/blanks'
 import { placeCaretBehind } from '@/content/schema/typedBlock'
 import { t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
@@ -8,7 +8,7 @@ import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
 import { clampPosition, insertionEnd } from '../insertAnchor'
 import { paragraphsOf } from '../plainText'
-import { numberPassage } from '../renumberFootnotes'
+import { renumberPassage } from '../renumberFootnotes'
 import { rebaseAnswer } from './rebaseAnswer'
 import '../texts'
 
@@ -131,10 +131,10 @@ function formatForLine(document: Node, position: number, { content, openStart, o
   const blocks = [...content.content]
   const space = Fragment.from(document.type.schema.text(' '))
   const [first, last] = [blocks[0], blocks.at(-1)]
-  if (openEnd > 0 && last?.isTextblock && blankBetween(last.textContent, after)) {
+  if (openEnd > 0 && last?.isTextblock && spaceBetween(last.textContent, after)) {
     blocks[blocks.length - 1] = last.copy(last.content.append(space))
   }
-  if (openStart > 0 && first?.isTextblock && blankBetween(before, first.textContent)) {
+  if (openStart > 0 && first?.isTextblock && spaceBetween(before, first.textContent)) {
     const inlineContent = (blocks[0] ?? first).content
     blocks[0] = first.copy(space.append(inlineContent))
   }
@@ -154,7 +154,7 @@ function insertBelow(state: EditorState, position: number, content: Fragment): T
 
 function insertBlocks({ doc, tr }: EditorState, position: number, blocks: Fragment): Transaction {
   const range = { from: position, to: position }
-  tr.replaceRange(position, position, numberPassage(new Slice(blocks, 0, 0), doc, range))
+  tr.replaceRange(position, position, renumberPassage(new Slice(blocks, 0, 0), doc, range))
   return tr.setSelection(Selection.near(tr.doc.resolve(insertionEnd(tr, position)), -1)).scrollIntoView()
 }
 

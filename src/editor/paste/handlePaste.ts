@@ -18,7 +18,7 @@ import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
 import type { InsertAnchor } from '../insertAnchor'
 import { insertFiles } from '../media/insertFiles'
 import { type FinishPaste, insertPlainText, parseOpenSlice } from '../plainText'
-import { numberPassage } from '../renumberFootnotes'
+import { renumberPassage } from '../renumberFootnotes'
 import { analyzePasteColorRisk, type ColorRiskSummary, fontColorToSpan, stripTextColors } from './colors'
 import { type NormalizedPaste, normalizePastedHtmlForBlocks } from './normalizeHtml'
 import { hasStructure } from './pageParts'
@@ -161,7 +161,7 @@ function describe(text: string, html: string, rtf: string, files: readonly File[
 
 function insertSlice(view: EditorView, event: ClipboardEvent, slice: Slice, finish?: FinishPaste): void {
   const { tr, doc, selection } = view.state
-  const passage = numberPassage(slice, doc, selection)
+  const passage = renumberPassage(slice, doc, selection)
   // Copied table cells are pasted into the cells from the caret on.
   if (pasteIntoTable(view, event, passage)) return
   tr.replaceSelection(passage)

@@ -15,7 +15,7 @@ export interface DocxNumberingLevel {
 }
 
 /** An abstract numbering definition, which several lists can share. */
-export interface DocxDefinition {
+export interface DocxNumberingDefinition {
   id: number
   levels: DocxNumberingLevel[]
   /** The style whose list defines the levels if this definition has none. */
@@ -50,7 +50,7 @@ interface CountedItem extends WordListInfo {
 }
 
 /** Returns undefined for paragraphs outside of lists. */
-export type CountItem = (direct: ListPlace, styleId: string | undefined) => CountedItem | undefined
+export type ListCounter = (direct: ListPlace, styleId: string | undefined) => CountedItem | undefined
 
 /** Maximum number of styles followed by `basedOn`, which may be cyclic. */
 export const maxStyleChain = 8
@@ -87,7 +87,7 @@ const romanNumerals = Object.entries({
 })
 
 export function readNumbering(root: Element | undefined): DocxNumbering {
-  const definitions = new Map<number, DocxDefinition>()
+  const definitions = new Map<number, DocxNumberingDefinition>()
   for (const definition of childrenOf(root, 'abstractNum')) {
     const id = integerFrom(attributeOf(definition, 'abstractNumId'))
     if (id === undefined) continue
@@ -123,19 +123,19 @@ export function readListStyles(root: Element | undefined): ListStyles {
   return new Map(
     childrenOf(root, 'style').map((style) => [
       attributeOf(style, 'styleId') ?? '',
-      { ...listPlaceIn(childOf(style, 'pPr')), basedOn: valOf(style, 'basedOn') },
+      { ...readListSettings(childOf(style, 'pPr')), basedOn: valOf(style, 'basedOn') },
     ]),
   )
 }
 
-export function listPlaceIn(settings: Element | undefined): ListPlace {
+export function readListSettings(settings: Element | undefined): ListPlace {
   const numPr = childOf(settings, 'numPr')
   return { numId: integerFrom(valOf(numPr, 'numId')), ilvl: integerFrom(valOf(numPr, 'ilvl')) }
 }
 
 /** `startOverrides`: start numbers by level, which replace those of the definition. */
 export function listOf(
-  { id, levels, linkedStyle }: DocxDefinition,
+  { id, levels, linkedStyle }: DocxNumberingDefinition,
   startOverrides: ReadonlyMap<number, number>,
 ): DocxList {
   const ownLevels = levels.map((level) => ({ ...level, start: startOverrides.get(level.ilvl) ?? level.start }))
@@ -143,7 +143,7 @@ export function listOf(
 }
 
 /** Counts list items in the order of the document. */
-export function createListCounter(numbering: DocxNumbering, styles: ListStyles): CountItem {
+export function createListCounter(numbering: DocxNumbering, styles: ListStyles): ListCounter {
   const counters = new Map<number, (number | undefined)[]>()
   const startedLevels = new Set<string>()
   return (direct, styleId) => {

@@ -1,10 +1,10 @@
 import { getFileExtension } from '@/lib/fileKinds'
 import {
-  type CountItem,
   createListCounter,
   formatCount,
-  listPlaceIn,
+  type ListCounter,
   maxStyleChain,
+  readListSettings,
   readListStyles,
   readNumbering,
 } from './numbering'
@@ -33,7 +33,7 @@ interface DocxReadContext {
   pkg: OpcPackage
   rels: Map<string, DocxRelationship>
   headingLevelOf(styleId: string): number | undefined
-  countItem: CountItem
+  countItem: ListCounter
   /** Object URLs of images by the path of their part. */
   pictures: Map<string, string>
   /** Paragraphs of the text boxes in the current paragraph. */
@@ -212,7 +212,7 @@ function readParagraph(context: DocxReadContext, element: Element): WordParagrap
         hanging: lengthOf(indent, 'hanging'),
       }),
       spacing: readSpacing(childOf(settings, 'spacing')),
-      list: context.countItem(listPlaceIn(settings), styleId),
+      list: context.countItem(readListSettings(settings), styleId),
       shading: fillOf(settings),
       defaultRun: readRunProps(childOf(settings, 'rPr')),
     }),

@@ -1,4 +1,10 @@
-import { createListCounter, type DocxDefinition, type DocxNumbering, type ListPlace, listOf } from '../word/numbering'
+import {
+  createListCounter,
+  type DocxNumbering,
+  type DocxNumberingDefinition,
+  type ListPlace,
+  listOf,
+} from '../word/numbering'
 import { bookmark, numberMark, placeMark } from './marks'
 
 /* List numbers. Parses the XML with regular expressions, since workers have no DOM. */
@@ -68,7 +74,7 @@ function leftIn(xml: string): number | undefined {
 }
 
 function readLists(xml: string): DocxNumbering {
-  const definitions = new Map<number, DocxDefinition>()
+  const definitions = new Map<number, DocxNumberingDefinition>()
   for (const { start, content } of elements(xml, 'abstractNum')) {
     const levels = elements(content, 'lvl').map(({ start, content }) => {
       const numFmt = valIn(content, 'numFmt')?.toLowerCase() ?? 'decimal'

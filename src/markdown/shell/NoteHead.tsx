@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isWritableNote } from '@/api/records'
 import { NoteTagBar } from '@/editor/NoteTagBar'
-import { isInOpenSpace } from '@/notes/notebookPaths'
+import { isInCurrentSpace } from '@/notes/notebookPaths'
 import { TitleField, type TitleHandle } from '@/ui/TitleField'
 import type { MarkdownEditorInputs } from '../editorInputs'
 import { type NoteView, saveAndNotify } from '../source/useNoteView'
@@ -42,7 +42,7 @@ export function NoteHead({ inputs, title, current, isCompact }: NoteHeadProps) {
           <NoteTagBar
             noteId={note.id}
             noteTags={note.tags ?? []}
-            isElsewhere={!isInOpenSpace(note)}
+            isElsewhere={!isInCurrentSpace(note)}
             editable={isWritableNote(note)}
             onTagsChange={onTagsChange}
           />

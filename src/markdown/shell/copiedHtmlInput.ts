@@ -4,7 +4,7 @@ import { attachmentIdFromUrl } from '@/api/attachmentAccess'
 import type { Attachment } from '@/api/records'
 import { findCodeRanges } from '@/content/codeRanges'
 import { hasSuperscriptOrFormula, restoreMathInPlainText } from '@/content/copiedText'
-import { numberPassage } from '@/content/passageFootnotes'
+import { renumberPassage } from '@/content/passageFootnotes'
 import { copyUnplacedText } from '@/editor/commands/aiAssistant'
 import { findCopiedFiles, takeCopiedFiles } from '@/editor/copiedFiles'
 import { storedPicture } from '@/editor/copiedPictures'
@@ -116,7 +116,7 @@ async function insertNotePart(
     if (!converter) throw new Error('The converter takes too long to load.')
     const [before, after] = [doc.sliceString(0, from), doc.sliceString(to)]
     const part = upload ? await withOwnFiles(html, upload) : html
-    text = numberPassage(converter.copiedHtmlToMarkdown(part, before, after), () => `${before}\n${after}`)
+    text = renumberPassage(converter.copiedHtmlToMarkdown(part, before, after), () => `${before}\n${after}`)
     if (!text.trim()) throw new Error('Nothing is left of the pasted part.')
   } catch (error) {
     text = plain

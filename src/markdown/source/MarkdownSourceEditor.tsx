@@ -17,7 +17,7 @@ import { clamp } from '@/lib/clamp'
 import { formatNumber } from '@/lib/formatDate'
 import { useLatest } from '@/lib/useLatest'
 import { isNewNote } from '@/notes/newNoteTyping'
-import { isInOpenSpace } from '@/notes/notebookPaths'
+import { isInCurrentSpace } from '@/notes/notebookPaths'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { buildMarkdownJournalSlashItems } from '../commands/journalItems'
 import { MarkdownSlashMenu } from '../commands/MarkdownSlashMenu'
@@ -171,7 +171,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   }
 
   const latestOpenTool = useLatest(openTool)
-  const isElsewhere = !isInOpenSpace(note)
+  const isElsewhere = !isInCurrentSpace(note)
   const slashItems = useMemo(
     () =>
       [

@@ -1,10 +1,10 @@
 import { EditorView } from '@codemirror/view'
-import { numberPassage } from '@/content/passageFootnotes'
+import { renumberPassage } from '@/content/passageFootnotes'
 import { isInCode } from './isInCode'
 
 /** Renumbers footnotes in pasted or dropped text to avoid conflicts with the rest of the note. */
 export const pastedFootnotes = EditorView.clipboardInputFilter.of((text, state) =>
   isInCode(state, state.selection.main.from)
     ? text
-    : numberPassage(text, () => state.update(state.replaceSelection('')).newDoc.toString()),
+    : renumberPassage(text, () => state.update(state.replaceSelection('')).newDoc.toString()),
 )

@@ -8,9 +8,9 @@ import { toast } from '@/shell/feedback'
 import {
   type CapturedTyping,
   captureTyping,
-  isWriterWaiting,
   keepTypingForRetry,
-  setWritingStart,
+  registerNewNote,
+  shouldOpenNewNote,
 } from '../newNoteTyping'
 import type { NoteContext } from './context'
 import { resolveDefaultNotebook } from './defaultNotebook'
@@ -66,11 +66,11 @@ async function makeNote(
     const created = await api.createNote({ ...fields, notebookId }, heard ? newNoteTimeout : undefined)
     const isHere = getCurrentWorkspace() === workspaceId
     if (heard) {
-      if (!isHere || !isWriterWaiting(heard, chosenNote(context) !== chosen)) {
+      if (!isHere || !shouldOpenNewNote(heard, chosenNote(context) !== chosen)) {
         await finishUnopenedNote(context, created, heard)
         return created
       }
-      setWritingStart(created.id, 'title', heard)
+      registerNewNote(created.id, 'title', heard)
     }
     return isHere ? await showNewNote(context, created, showsFolder) : created
   } catch (error) {

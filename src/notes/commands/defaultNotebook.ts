@@ -7,7 +7,7 @@ import { isServerSilent } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { mayWriteInSpace, refusalText } from '@/workspace/workspaces'
 import { findDefaultNotebook, warnOfNoPlace } from '../lockedNotebooks'
-import { idOfSpace } from '../notebookPaths'
+import { spaceNotebookId } from '../notebookPaths'
 import { notifyKnowledgeTreeChanged } from '../refreshSpace'
 import type { NoteContext } from './context'
 
@@ -29,13 +29,13 @@ export async function resolveDefaultNotebook({
   const workspaceId = getCurrentWorkspace()
   const coming = app.refreshNotebooks()
   const isSilent = await isServerSilent(coming)
-  if (isSilent && getCurrentWorkspace() === workspaceId && mayWriteInSpace()) return atHand() ?? idOfSpace()
+  if (isSilent && getCurrentWorkspace() === workspaceId && mayWriteInSpace()) return atHand() ?? spaceNotebookId()
   const areKnown = await coming
   if (getCurrentWorkspace() !== workspaceId) return null
   const loaded = atHand()
   if (loaded) return loaded
   // This device may know no folders although the server has some, so it doesn't create a first one.
-  if (isServerOffline.get() && mayWriteInSpace()) return idOfSpace()
+  if (isServerOffline.get() && mayWriteInSpace()) return spaceNotebookId()
   if (!areKnown || !mayWriteInSpace() || getState().notebooks.some(isWritableNote)) {
     warnOfNoPlace()
     return null

@@ -3,7 +3,7 @@ import { type Flag, isWritableNote } from '@/api/records'
 import { type TextKey, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
-import { isInOpenSpace } from '../notebookPaths'
+import { isInCurrentSpace } from '../notebookPaths'
 import { changeNotes } from './changeNotes'
 import type { CommandNote, NoteCommand } from './command'
 import type { NoteFlag } from './noteChanged'
@@ -35,7 +35,7 @@ function flagCommand(id: string, flag: NoteFlag, off: State, on: State): NoteCom
     },
     isOffered: (notes) =>
       notes.length > 0 &&
-      notes.every((note) => note.isTrashed !== 1 && isInOpenSpace(note)) &&
+      notes.every((note) => note.isTrashed !== 1 && isInCurrentSpace(note)) &&
       (notes.every(isWritableNote) || 'disabled'),
     async run(context, notes) {
       const value: Flag = isOn(notes) ? 0 : 1

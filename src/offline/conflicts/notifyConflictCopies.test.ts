@@ -22,7 +22,7 @@ async function openWindow() {
   subscribeToasts((list) => {
     toasts = list
   })
-  const stop = page.followCopyNotices()
+  const stop = page.startCopyNotices()
   const leave = () => {
     stop()
     page.leave()

@@ -1,7 +1,7 @@
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
 import { subscribeToasts, toast } from '@/shell/feedback'
-import { discoverOtherPages, isOtherPageOpen, onPageGone, pageId } from '../device/page'
+import { discoverOtherPages, isOtherPageOpen, onPageClosed, pageId } from '../device/page'
 import { withWindowLock } from '../device/withWindowLock'
 import { isVersionConflictItem, loadOfflineQueue, subscribeOfflineQueue } from '../queue/items'
 import { type CopyNotice, copyNotices } from './copyNotices'
@@ -33,7 +33,7 @@ const dismissedCopies = new Set<string>()
 export const hasPendingCopyNotice = () => shownMessages.size > 0 || copyNotices.list().length > 0
 
 /** Shows a message for each new conflict copy. Call while a user is signed in. Returns a function that stops it. */
-export function followCopyNotices(): () => void {
+export function startCopyNotices(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const scheduleCheck = () => {
     // Typing changes the queue constantly: the timer isn't restarted, so that the message still appears.
@@ -44,7 +44,7 @@ export function followCopyNotices(): () => void {
   }
   void discoverOtherPages().then(scheduleCheck)
   document.addEventListener('visibilitychange', scheduleCheck)
-  const unsubscribers = [subscribeOfflineQueue(scheduleCheck), onPageGone(scheduleCheck)]
+  const unsubscribers = [subscribeOfflineQueue(scheduleCheck), onPageClosed(scheduleCheck)]
   return () => {
     clearTimeout(timer)
     document.removeEventListener('visibilitychange', scheduleCheck)

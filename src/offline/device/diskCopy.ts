@@ -1,5 +1,5 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
-import { discoverOtherPages, onPageGone } from './page'
+import { discoverOtherPages, onPageClosed } from './page'
 
 /*
  * Browsers write local storage to the disk with a delay: if the browser crashes, minutes of text are lost. So its texts
@@ -134,7 +134,7 @@ export async function recoverFromDisk(): Promise<void> {
     const isUntouched = ([key]: Copy) => !begun || (begun.get(key) ?? null) === localStorage.getItem(key)
     takeOver(newer.filter(isUntouched))
     // Only from here on does a missing key mean that it was removed.
-    onPageGone(() => setTimeout(() => void catchUp(), partingDelay))
+    onPageClosed(() => setTimeout(() => void catchUp(), partingDelay))
     if (isBehind) await catchUp()
   })
   try {

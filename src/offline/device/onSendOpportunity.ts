@@ -1,7 +1,7 @@
 import { realtimeClient } from '@/api/realtime'
 import { on } from '@/lib/events'
 import { recovered } from './diskCopy'
-import { onPageGone } from './page'
+import { onPageClosed } from './page'
 
 /**
  * Calls `send` whenever unsent content may be sent: at startup, when the connection is back, after a sign-in, and when
@@ -9,7 +9,7 @@ import { onPageGone } from './page'
  */
 export function onSendOpportunity(send: () => void): void {
   void recovered.then(send)
-  onPageGone(send)
+  onPageClosed(send)
   on('sorna:token-changed', send)
   window.addEventListener('online', send)
   realtimeClient.on('open', send)

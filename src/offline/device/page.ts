@@ -22,7 +22,7 @@ export const pageId = randomUuid()
 
 export const isOtherPageOpen = (page: string | undefined) => page !== undefined && otherPages.has(page)
 
-export const areOthersOpen = () => otherPages.size > 0
+export const areOtherPagesOpen = () => otherPages.size > 0
 
 type PresenceKind = 'opened' | 'present' | 'closed'
 
@@ -100,7 +100,7 @@ function addPage(page: string, hasLock: boolean): void {
 }
 
 /** Adds a listener for closed pages. Their unsent text may still be in the storage. */
-export const onPageGone = closeListeners.add
+export const onPageClosed = closeListeners.add
 
 function removePage(page: string): void {
   if (!otherPages.delete(page)) return

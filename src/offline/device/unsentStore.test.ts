@@ -17,10 +17,10 @@ it('keeps one record per window, and lists those of closed windows', async () =>
   const second = await openPage()
   shelfOf(first).keep('personal', { text: 'of the first' })
   shelfOf(second).keep('personal', { text: 'of the second' })
-  await vi.waitFor(() => expect(shelfOf(second).listLeft()).toEqual([]))
+  await vi.waitFor(() => expect(shelfOf(second).listOrphaned()).toEqual([]))
   first.leave()
-  await vi.waitFor(() => expect(textsOf(shelfOf(second).listLeft('personal'))).toEqual(['of the first']))
-  const [left] = shelfOf(second).listLeft()
+  await vi.waitFor(() => expect(textsOf(shelfOf(second).listOrphaned('personal'))).toEqual(['of the first']))
+  const [left] = shelfOf(second).listOrphaned()
   // The window's own record isn't overwritten.
   expect(shelfOf(second).takeOver(left!)).toBe(false)
   shelfOf(second).drop('personal')
@@ -130,7 +130,7 @@ it('keeps a file as long as its record exists', async () => {
 it('keeps a file that another window has just stored, before its record exists', async () => {
   const first = await openPage()
   const second = await openPage()
-  await vi.waitFor(() => expect([first, second].every((page) => page.areOthersOpen())).toBe(true))
+  await vi.waitFor(() => expect([first, second].every((page) => page.areOtherPagesOpen())).toBe(true))
   shelfOf(first).keep('m', { text: 'sent' })
   await shelfOf(first).keepFile('m', 'old', new Blob(['old']))
   await shelfOf(second).keepFile('m', 'new', new Blob(['new']))

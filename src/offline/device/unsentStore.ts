@@ -10,14 +10,14 @@ import { dropUnsentFiles, keepUnsentFile, readUnsentFile } from './unsentFiles'
  *
  *   const store = openUnsentStore<Draft>('moments')   // one for each kind of item, for the signed-in user
  *   store.keep(id, draft)                       // on every keystroke; false: storage is full, tell the user
- *   store.listLeft(id)                          // orphaned records of closed windows
+ *   store.listOrphaned(id)                          // orphaned records of closed windows
  *   store.takeOver(record)                      // makes an orphaned record this window's own
  *   store.drop(id)                              // once the server has the content
  *   await store.keepFile(id, fileId, photo)     // before the record that refers to it
  *
  * Take over orphaned records when the user opens the item again, not at startup: they may open it in another window.
  * To send records only once, use `withWindowLock(name, work)` after `await recovered`, when lost local storage has been
- * restored. `onPageGone` reports closed windows, `onSendOpportunity` also a restored connection, and
+ * restored. `onPageClosed` reports closed windows, `onSendOpportunity` also a restored connection, and
  * `classifyFailure(error)` says whether to retry or to notify the user. Store an idempotency key with the content, so
  * that the server recognises a repeated request.
  */
@@ -39,7 +39,7 @@ export interface UnsentStore<T> {
   /** The records of all windows, oldest first. */
   list(id?: string): UnsentRecord<T>[]
   /** Orphaned records, whose windows are closed. The caller sends them, or offers them to the user. */
-  listLeft(id?: string): UnsentRecord<T>[]
+  listOrphaned(id?: string): UnsentRecord<T>[]
   /**
    * Makes an orphaned record this window's own. Returns `false` if this window already has one; nothing changes then.
    */
@@ -110,7 +110,7 @@ export function openUnsentStore<T>(name: string, scope: () => string = getOfflin
     keep,
     read: (id) => list(id).find(({ page }) => page === pageId)?.words ?? null,
     list,
-    listLeft: (id) => list(id).filter(isOrphaned),
+    listOrphaned: (id) => list(id).filter(isOrphaned),
     takeOver(record) {
       if (record.page === pageId) return true
       if (localStorage.getItem(itemPrefix(record.id) + pageId) !== null) return false

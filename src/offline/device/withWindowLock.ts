@@ -1,6 +1,6 @@
 import { randomUuid } from '@/lib/randomUuid'
 import { wait } from '@/lib/wait'
-import { areOthersOpen, isOtherPageOpen, pageId } from './page'
+import { areOtherPagesOpen, isOtherPageOpen, pageId } from './page'
 
 /** The lease of a crashed window expires after this time (ms). */
 const leaseTime = 90_000
@@ -38,7 +38,7 @@ async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {
       continue
     }
     // If storage is full, the work runs without a lease.
-    if (!renew() || !areOthersOpen()) break
+    if (!renew() || !areOtherPagesOpen()) break
     await wait(claimTime)
   }
   const renewing = setInterval(renew, leaseTime / 3)

@@ -1,5 +1,5 @@
 import type { ContentFormat, Note } from '@/api/records'
-import { areOthersOpen, isOtherPageOpen, pageId } from '../device/page'
+import { areOtherPagesOpen, isOtherPageOpen, pageId } from '../device/page'
 import { getOfflineScope, getWriterScope } from '../device/scope'
 import {
   type ConfirmedFingerprints,
@@ -110,7 +110,7 @@ function readSlot(slot: string): NoteDraft | null {
 /** Two windows may store their first draft of a note at the same time, so each uses its own slot. */
 function freeSlot(noteId: string): string {
   const isFree = (slot: string) => localStorage.getItem(draftPrefix + slot) === null
-  if (!areOthersOpen() && isFree(noteId)) return noteId
+  if (!areOtherPagesOpen() && isFree(noteId)) return noteId
   let slot = `${noteId}~${pageId}`
   for (let n = 2; !isFree(slot); n += 1) slot = `${noteId}~${pageId}~${n}`
   return slot

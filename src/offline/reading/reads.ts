@@ -36,7 +36,7 @@ export const isOfflineDataMode = () => showsOfflineData || navigator.onLine === 
 export async function readWithOfflineFallback<T>(
   network: () => Promise<T>,
   local: () => Promise<T>,
-  { onOnline, onFallback, onSilence }: OfflineReadHooks<T> = {},
+  { onOnline, onFallback, onSlowResponse }: OfflineReadHooks<T> = {},
 ): Promise<T> {
   async function ask(): Promise<T> {
     const answer = await network()
@@ -50,10 +50,10 @@ export async function readWithOfflineFallback<T>(
   if (navigator.onLine !== false || !isReady()) {
     const coming = ask()
     try {
-      copy = await readInSilence(coming, local, !!onSilence)
+      copy = await readInSilence(coming, local, !!onSlowResponse)
       if (copy === null) return await coming
       // Report the late response only after the caller has shown the copy.
-      if (onSilence) setTimeout(onSilence, 0, coming)
+      if (onSlowResponse) setTimeout(onSlowResponse, 0, coming)
     } catch (error) {
       if (isVerdict(error) || !isReady()) throw error
       failure = error

@@ -1,4 +1,4 @@
-import { areOthersOpen } from '../device/page'
+import { areOtherPagesOpen } from '../device/page'
 import { getServerScope } from '../device/scope'
 import { notesWithUnsentChanges } from '../drafts/unsent'
 import { documentDbPrefix } from '../store/db'
@@ -28,7 +28,7 @@ const openedKey = (noteId: string) => `noteCopyOpened:${noteId}`
 
 export async function forgetUnopenedNotes(userId: string): Promise<void> {
   // Another window may be using any of them.
-  if (areOthersOpen()) return
+  if (areOtherPagesOpen()) return
   const prefix = documentDbPrefix({ server: getServerScope(), userId })
   const names = ((await indexedDB.databases?.()) ?? []).flatMap(({ name }) => name ?? [])
   const unsent = notesWithUnsentChanges()

@@ -93,15 +93,15 @@ function changedBundles(index: number, before: ListedPart | undefined, now: List
 }
 
 /** Ids of the workspaces that have data on this device. */
-export function listKnownSpaces(): Promise<string[]> {
-  return runWithFallback<string[]>('listKnownSpaces', [], async (db) => {
+export function listCachedWorkspaceIds(): Promise<string[]> {
+  return runWithFallback<string[]>('listCachedWorkspaceIds', [], async (db) => {
     const keys = await db.getAllKeys('meta', IDBKeyRange.bound(prefix, `${prefix}\uffff`))
     return keys.map((key) => key.slice(prefix.length)).filter((rest) => !rest.includes(':'))
   })
 }
 
 export async function forgetListings(isGone: (workspaceId: string) => boolean): Promise<void> {
-  const gone = (await listKnownSpaces()).filter(isGone)
+  const gone = (await listCachedWorkspaceIds()).filter(isGone)
   await runWithFallback('forgetListings', undefined, async (db) => {
     const { store, done } = db.transaction('meta', 'readwrite')
     await Promise.all([...gone.flatMap((id) => [store.delete(headKey(id)), store.delete(allBundles(id))]), done])

@@ -30,7 +30,7 @@ import { forgetOnDevice, readSpaceListing, storeListing } from '../reading/space
 import { isCompleteNoteResponse } from '../saveChain/response'
 import { listOrphanedSharedNotes, listWaitingSharedNotes } from '../shared/sharedNotes'
 import { getCurrentUserId, isReady, setCurrentUser } from '../store/db'
-import { forgetListings, listKnownSpaces } from '../store/listings'
+import { forgetListings, listCachedWorkspaceIds } from '../store/listings'
 import { deleteAllOf, getAllNotebooks, getAllTags, putNotebooks, putTags, setMeta } from '../store/lists'
 import { deleteNotes, getAllNotes, putCompleteNoteUnlessOlder, putNoteListItems } from '../store/notes'
 import { setOfflineSyncUser, startOfflineWorkspaceSync } from '../workspaceSync'
@@ -340,7 +340,7 @@ function missing(local: readonly Listed[], listed: readonly Listed[], isHere: (r
 
 /** Deletes the data of workspaces that the user has left, except notes that are still shared or have unsent changes. */
 async function dropLeftWorkspaces(): Promise<void> {
-  const known = await listKnownSpaces()
+  const known = await listCachedWorkspaceIds()
   if (!hasLeftSome && !known.some((workspaceId) => isLeft({ id: '', workspaceId }))) return
   const waiting = notesWithUnsentChanges()
   const left = (await getAllNotes()).filter(isLeft)

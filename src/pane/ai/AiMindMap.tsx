@@ -16,7 +16,7 @@ import { WaitingLine } from '@/ui/Spinner'
 import type { NotePanelProps } from '../notePanelProps'
 import { cleanMermaid } from './mermaidText'
 import { noteText } from './noteText'
-import { promptFor } from './titleAndTags'
+import { buildNotePrompt } from './titleAndTags'
 import '../texts'
 
 /** Turns the open note into a diagram that can be inserted into the note or saved as a mind map. */
@@ -36,7 +36,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
         try {
           const contentText = await noteText({ note, controller })
           if (!contentText) throw new Error(t('editor.aiSummaryEmptyContent'))
-          const { promptText } = promptFor('mermaid_mindmap', { title: note.title, contentText }, 3000)
+          const { promptText } = buildNotePrompt('mermaid_mindmap', { title: note.title, contentText }, 3000)
           const answer = await api.aiChat('mermaid_mindmap', promptText, undefined, onPiece, undefined, signal)
           const diagram = cleanMermaid(answer)
           setSource(diagram)

@@ -12,7 +12,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { WaitingLine } from '@/ui/Spinner'
 import type { NotePanelProps } from '../notePanelProps'
 import { noteText } from './noteText'
-import { promptFor } from './titleAndTags'
+import { buildNotePrompt } from './titleAndTags'
 import '../texts'
 
 export function AiSummary({ note, controller, onClose }: NotePanelProps) {
@@ -102,7 +102,7 @@ async function summarise(title: string, contentText: string, { signal, onPiece }
   async function ask(text: string): Promise<string> {
     return removeReasoningBlocks(await api.aiChat('summarize', text, undefined, onPiece, undefined, signal)).trim()
   }
-  const { strategy, chunks = [], promptText } = promptFor('summarize', { title, contentText }, 1800)
+  const { strategy, chunks = [], promptText } = buildNotePrompt('summarize', { title, contentText }, 1800)
   if (strategy !== 'chunked' || chunks.length < 2) return ask(promptText)
   const parts: string[] = []
   for (const { text } of chunks) parts.push(await ask(text))

@@ -14,7 +14,7 @@ import { openNotes } from '@/shell/openNotes'
 import '../texts'
 
 /** Builds the prompt for a note. Notifies the user if the note is too long and was truncated. */
-export function promptFor(
+export function buildNotePrompt(
   action: AssistAction,
   { title, contentText }: Pick<Note, 'title' | 'contentText'>,
   maxInputTokens: number,
@@ -28,7 +28,7 @@ export async function applyAiTitle(context: NoteContext, noteId: string): Promis
   try {
     const original = await readNote(noteId)
     const contentText = await plainTextWithLinkTitles(original)
-    const { promptText } = promptFor('title', { title: original.title, contentText }, 1500)
+    const { promptText } = buildNotePrompt('title', { title: original.title, contentText }, 1500)
     const title = parseTitle(await api.aiChat('title', promptText))
     if (!title) throw new Error(t('editor.aiTitleFailed'))
     const current = await readNote(noteId)
@@ -52,7 +52,7 @@ export async function applyAiTags(context: NoteContext, noteId: string): Promise
   try {
     const note = await readNote(noteId)
     const contentText = await plainTextWithLinkTitles(note)
-    const { promptText } = promptFor('tags', { title: note.title, contentText }, 1800)
+    const { promptText } = buildNotePrompt('tags', { title: note.title, contentText }, 1800)
     const names = parseTagList(await api.aiChat('tags', promptText), 5)
     if (names.length === 0) throw new Error(t('editor.aiTagsFailed'))
     noteChanged(context, { id: noteId, tags: await tagNote(note, names) })

@@ -681,7 +681,7 @@ describe('unsent text of a note that other users have edited', () => {
     await second.type(old, 'one\n\ntwo\n\nthree, mine')
     for (const window of [first, second]) window.leave()
     const page = await openPage()
-    await vi.waitFor(() => expect(page.areOthersOpen()).toBe(false))
+    await vi.waitFor(() => expect(page.areOtherPagesOpen()).toBe(false))
     const { openPane } = await import('./testPane')
     const pane = await openPane(await page.api.getNote('n1'))
     await vi.waitFor(() => expect(pane.editor.content).toBe('one, saved\n\ntwo, mine\n\nthree, mine'))

@@ -28,15 +28,15 @@ let timer: ReturnType<typeof setTimeout> | undefined
 /** Applies buffered typing that never reached an editor to its notes on the server. */
 export async function deliverBufferedTyping(
   shelf: KeysShelf,
-  listLeft: () => UnsentRecord<BufferedTyping>[],
+  listOrphaned: () => UnsentRecord<BufferedTyping>[],
 ): Promise<void> {
   clearTimeout(timer)
   await discoverOtherPages()
   await withWindowLock('sorna-kept-keys', async () => {
-    for (const record of listLeft()) {
+    for (const record of listOrphaned()) {
       if (await bring(shelf, record)) continue
       clearTimeout(timer)
-      timer = setTimeout(() => void deliverBufferedTyping(shelf, listLeft), retryDelay)
+      timer = setTimeout(() => void deliverBufferedTyping(shelf, listOrphaned), retryDelay)
     }
   })
 }

@@ -17,12 +17,12 @@ const loadBringing = loadOnce(() => import('./deliverBufferedTyping'))
 export const startTypingBufferDelivery = () => onSendOpportunity(bring)
 
 function bring(): void {
-  if (listLeft().length > 0)
-    loadBringing().then(({ deliverBufferedTyping }) => deliverBufferedTyping(shelf, listLeft), console.error)
+  if (listOrphaned().length > 0)
+    loadBringing().then(({ deliverBufferedTyping }) => deliverBufferedTyping(shelf, listOrphaned), console.error)
 }
 
 /** Orphaned records: no open page is waiting to insert them. */
-function listLeft(): UnsentRecord<BufferedTyping>[] {
+function listOrphaned(): UnsentRecord<BufferedTyping>[] {
   return shelf.list().filter(({ id, page }) => (page === pageId ? !awaited.has(id) : !isOtherPageOpen(page)))
 }
 

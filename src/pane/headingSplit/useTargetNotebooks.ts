@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
-import { idOfSpace, type NotebookNode } from '@/notes/notebookPaths'
+import { type NotebookNode, spaceNotebookId } from '@/notes/notebookPaths'
 import { useAppValue } from '@/shell/store'
 import type { SelectOption } from '@/ui/Select'
 import { buildSortedNotebookTree, notebooksOfWorkspace } from '../notebookTree'
@@ -23,7 +23,7 @@ export function useTargetNotebooks(note: Pick<Note, 'workspaceId' | 'notebookId'
       ? shared.filter((one) => one.canCreate && one.userId === home.userId && one.workspaceId === home.workspaceId)
       : notebooksOfWorkspace(own, workspaceId)
     const folders = flattenNotebookTreeWithDepth(buildSortedNotebookTree(notebooks.filter(({ id }) => !locked.has(id))))
-    return notebookId === idOfSpace() ? [{ value: notebookId, label: topLevel }, ...folders] : folders
+    return notebookId === spaceNotebookId() ? [{ value: notebookId, label: topLevel }, ...folders] : folders
   }, [own, shared, locked, workspaceId, notebookId, topLevel])
 }
 

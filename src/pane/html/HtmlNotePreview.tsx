@@ -5,7 +5,7 @@ import { isWritableNote } from '@/api/records'
 import editorStyles from '@/editor/editor.css?inline'
 import { NoteTagBar } from '@/editor/NoteTagBar'
 import type { EditorHandle, NoteEditorInputs } from '@/editor/saveContract'
-import { isInOpenSpace } from '@/notes/notebookPaths'
+import { isInCurrentSpace } from '@/notes/notebookPaths'
 import clipStyles from './clip.css?inline'
 import {
   isFullHtmlDocument,
@@ -110,7 +110,7 @@ function Clip({ note, onTagsChange, onHeadingsChange, onEditorReady }: HtmlPrevi
             <NoteTagBar
               noteId={note.id}
               noteTags={note.tags ?? []}
-              isElsewhere={!isInOpenSpace(note)}
+              isElsewhere={!isInCurrentSpace(note)}
               editable={isWritableNote(note)}
               onTagsChange={onTagsChange}
             />

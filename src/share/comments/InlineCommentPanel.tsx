@@ -12,7 +12,7 @@ import { findShownNote, useAppSnapshot, useAppValue, viewsWithEditor } from '@/s
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
-import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
+import { getFocusTarget, returnFocus } from '@/ui/returnFocus'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { AddCommentButton, AddCommentShell, ShowCommentShell } from './AddCommentButton'
@@ -59,7 +59,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
   const [ask] = useState(latest)
   const open = useEffectEvent(async ({ noteId: id, anchor, ...rest }: InlineCommentOpenRequest) => {
     onClose.current = rest.onClose
-    if (!isOpen) origin.current = focusOrigin()
+    if (!isOpen) origin.current = getFocusTarget()
     setOpen(true)
     const passage = parseCommentAnchor(anchor)
     if (passage) conversations.write(id, { anchor: passage, replyTo: null })
@@ -100,7 +100,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
     return () => isCommentPanelDocked.set(false)
   }, [isShown, isOverNote])
   useEffect(() => {
-    if (!isShown) giveFocusBack(origin.current)
+    if (!isShown) returnFocus(origin.current)
   }, [isShown])
 
   const passagePressed = useEffectEvent(({ target, button, clientX, clientY }: PointerEvent) => {

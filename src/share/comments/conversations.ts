@@ -169,6 +169,6 @@ function readDrafts(): ReadonlyMap<string, Conversation> {
 
 /** Moves the latest orphaned draft of the note to this window. */
 function takeOverOrphaned(noteId: string): CommentDraft | null {
-  const orphaned = commentDrafts.listLeft(noteId).at(-1)
+  const orphaned = commentDrafts.listOrphaned(noteId).at(-1)
   return orphaned && commentDrafts.takeOver(orphaned) ? orphaned.words : null
 }

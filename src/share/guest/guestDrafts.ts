@@ -29,7 +29,7 @@ const ownComments = openUnsentStore<UnsentComment & { publication?: string }>('g
 export function takeOverGuestDrafts(shareToken: string, { isOpen }: { isOpen: boolean }): readonly GuestDraft[] {
   const own = ownTexts.read(shareToken)
   const orphaned = readableStores(ownTexts, 'guest-texts').flatMap((store) =>
-    store.listLeft(shareToken).flatMap((record) => (isOpen || !record.words.isGuarded ? { store, record } : [])),
+    store.listOrphaned(shareToken).flatMap((record) => (isOpen || !record.words.isGuarded ? { store, record } : [])),
   )
   const found = orphaned.map(({ record }) => record.words)
   const drafts = [...(own ? draftsOf(own) : []), ...found.flatMap(draftsOf)]
@@ -60,7 +60,7 @@ export function takeOverGuestComment(shareToken: string): UnsentComment {
   const own = ownComments.read(shareToken)
   if (own) return own
   for (const store of readableStores(ownComments, 'guest-comments')) {
-    const record = store.listLeft(shareToken).at(-1)
+    const record = store.listOrphaned(shareToken).at(-1)
     if (!record) continue
     if (ownComments.keep(shareToken, record.words)) store.drop(shareToken, record)
     return record.words

@@ -1,7 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { announce } from '@/lib/events'
 import { lazyComponent } from '@/ui/lazyComponent'
-import { focusOrigin, giveFocusBack, giveFocusBackSoon } from '@/ui/returnFocus'
+import { getFocusTarget, giveFocusBackSoon, returnFocus } from '@/ui/returnFocus'
 import { type DialogRequest, setDialogHost } from './dialogs'
 
 interface HostedRequest {
@@ -51,7 +51,7 @@ export function DialogHost({ children }: { children: ReactNode }) {
     setDialogHost({
       push: (request) => {
         const id = ++lastId
-        change([...requests.current, { id, request, origin: focusOrigin(), open: true, isReady: false }])
+        change([...requests.current, { id, request, origin: getFocusTarget(), open: true, isReady: false }])
         return id
       },
       resolve: answer,
@@ -88,7 +88,7 @@ export function DialogHost({ children }: { children: ReactNode }) {
           onReady={() =>
             change(requests.current.map((entry) => (entry.id === id ? { ...entry, isReady: true } : entry)))
           }
-          onClosed={() => giveFocusBack(origin)}
+          onClosed={() => returnFocus(origin)}
         />
       ))}
     </>

@@ -39,7 +39,7 @@ export function openHabitNoteDraft({ id: habitId, todayStatus }: Pick<Habit, 'id
     words.tick ? !isBygone(words) : !todayStatus || toDateKey(new Date(keptAt)) === dateKeyFromToday()
   const isShown = (record: UnsentRecord<KeptNote>) => record.words.habitId === habitId && isOfToday(record)
   const listOwn = () => shelf.list().filter((record) => record.page === pageId && isShown(record))
-  let left = shelf.listLeft().filter(isShown)
+  let left = shelf.listOrphaned().filter(isShown)
 
   function dropLeft(): void {
     for (const record of left) shelf.drop(record.id, record)
@@ -77,7 +77,7 @@ export function takeOrphanedNotes(
 ): void {
   const shelf = shelfOf(owner)
   const ownBygone = shelf.list().filter(({ page, words }) => page === pageId && isBygone(words))
-  const left = [...shelf.listLeft(), ...ownBygone].filter(({ words }) => words.tick)
+  const left = [...shelf.listOrphaned(), ...ownBygone].filter(({ words }) => words.tick)
   for (const id of new Set(left.map((record) => record.id))) {
     const records = left.filter((record) => record.id === id)
     const note = joined(records)

@@ -1,6 +1,6 @@
 import { personalWorkspace } from '@/api/session'
 import { randomUuid } from '@/lib/randomUuid'
-import { areOthersOpen } from '@/offline'
+import { areOtherPagesOpen } from '@/offline'
 import { enqueue, newOp, withPendingOps } from './changes'
 import {
   isUnderWay,
@@ -43,7 +43,7 @@ export function keepUpdateIn(scope: TaskScope, kind: 'task.update' | 'habit.chec
     const space = { ...scope, workspace }
     const state = loadTaskOfflineState(space)
     const op = newOp(kind, resolveMappedId(state.idMap, id), change)
-    const queue = enqueue(state.queue, op, !areOthersOpen())
+    const queue = enqueue(state.queue, op, !areOtherPagesOpen())
     saveTaskOfflineState(space, withPendingOps({ ...state, queue }, workspace), true)
   }
 }

@@ -3,7 +3,7 @@ import { api } from '@/api'
 import type { Workspace } from '@/api/routes/accounts'
 import type { NewTask, Task } from '@/api/routes/tasks'
 import { isServerOffline } from '@/lib/serverOffline'
-import { areOthersOpen, discoverOtherPages, leaveClosedSpaces, registerUnsentContent } from '@/offline'
+import { areOtherPagesOpen, discoverOtherPages, leaveClosedSpaces, registerUnsentContent } from '@/offline'
 import { createTaskOfflineMembers, type TaskOffline } from './api'
 import type { ServerMembers } from './replay'
 import { isLocalEntityId } from './state'
@@ -504,7 +504,7 @@ describe('while another window sends pending changes', () => {
     await discoverOtherPages()
     const other = new BroadcastChannel('sorna-offline-pages')
     other.postMessage({ kind: 'opened', page: 'other' })
-    await vi.waitFor(() => expect(areOthersOpen()).toBe(true))
+    await vi.waitFor(() => expect(areOtherPagesOpen()).toBe(true))
     const page = openPage()
     const network = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
     const { id } = await page.members.createTask({ title: 'Trip' })
@@ -514,7 +514,7 @@ describe('while another window sends pending changes', () => {
     expect(titles()).toEqual(['Long trip'])
     expect(page.pending()).toBe(0)
     other.postMessage({ kind: 'closed', page: 'other' })
-    await vi.waitFor(() => expect(areOthersOpen()).toBe(false))
+    await vi.waitFor(() => expect(areOtherPagesOpen()).toBe(false))
     other.close()
   })
 })

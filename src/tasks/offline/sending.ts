@@ -3,7 +3,7 @@ import { personalWorkspace, runInWorkspace } from '@/api/session'
 import { retryDelay } from '@/lib/retryBackoff'
 import { wait } from '@/lib/wait'
 import {
-  areOthersOpen,
+  areOtherPagesOpen,
   getOfflineScope,
   isWorkspaceClosed,
   leaveClosedSpaces,
@@ -182,7 +182,7 @@ export function createTaskSending(server: ServerMembers, options: TaskOfflineOpt
         const place = fresh.queue.findIndex((one) => one.id === op.id)
         const [earlier, later] =
           place === -1 ? [fresh.queue, []] : [fresh.queue.slice(0, place), fresh.queue.slice(place + 1)]
-        const queue = [...enqueue(earlier, waiting, !areOthersOpen()), ...later]
+        const queue = [...enqueue(earlier, waiting, !areOtherPagesOpen()), ...later]
         return later.length > 0 ? withPendingOps({ ...applied, queue }, scope.workspace) : { ...applied, queue }
       },
       true,

@@ -3,7 +3,7 @@ import type { Task, TaskStats } from '@/api/routes/tasks'
 import { decodeTokenPayload, getAuthToken, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
-import { areOthersOpen, isOtherPageOpen, openUnsentStore, pageId, withWindowLock } from '@/offline'
+import { areOtherPagesOpen, isOtherPageOpen, openUnsentStore, pageId, withWindowLock } from '@/offline'
 import { isDone } from '../model/tree'
 import {
   emptyRecord,
@@ -105,11 +105,11 @@ const part = (value: string) => encodeURIComponent((value || 'default').replace(
 /** Takes over pending changes of closed windows. Requires the queue lock. */
 export function takeOverOrphanedChanges(scope: TaskScope): void {
   const shelf = shelfOf(scope)
-  for (const left of shelf.listLeft()) {
+  for (const left of shelf.listOrphaned()) {
     const own = shelf.read(left.id) ?? emptyRecord
     const { ops, done, idMap } = left.words
     // Id mappings are only needed while another open page may use the local ids.
-    const isNeeded = ops.length > 0 || done.length > 0 || areOthersOpen()
+    const isNeeded = ops.length > 0 || done.length > 0 || areOtherPagesOpen()
     const joined = { ops: [...own.ops, ...ops], done: [...own.done, ...done], idMap: { ...own.idMap, ...idMap } }
     if (!isNeeded || shelf.keep(left.id, joined)) shelf.drop(left.id, left)
   }

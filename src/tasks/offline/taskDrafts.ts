@@ -37,7 +37,7 @@ function openTyped<T>(name: string, nothing: T, textsOf: (words: T) => string[])
       })
     }
     // Takes over the draft of a closed window.
-    if (!hasText(value.get()) && shelf.listLeft(space).findLast((left) => shelf.takeOver(left))) {
+    if (!hasText(value.get()) && shelf.listOrphaned(space).findLast((left) => shelf.takeOver(left))) {
       value.set(shelf.read(space) ?? nothing)
     }
     return value

@@ -53,7 +53,7 @@ export function takeOrphanedTexts(
   closedSpace?: string,
 ): void {
   const isOver = ({ page, words }: UnsentRecord<TaskTextDraft>) => page === pageId && words.workspace === closedSpace
-  for (const left of [...shelf(owner).listLeft(), ...shelf(owner).list().filter(isOver)]) {
+  for (const left of [...shelf(owner).listOrphaned(), ...shelf(owner).list().filter(isOver)]) {
     const { taskId, name, workspace, field, text, base } = left.words
     if (text !== base && (field !== 'title' || text.trim())) {
       keep(workspace, taskId, { name, data: { ...toTaskChange(left.words) }, base: { [field]: base } })

@@ -6,7 +6,7 @@ import { convertSingle, readFrontMatter } from '@/import/convert'
 import { listMissingFiles, reportMissingFiles } from '@/import/missingFiles'
 import { decodeText } from '@/lib/decodeText'
 import { messageOf } from '@/lib/errors'
-import { idOfSpace } from '@/notes/notebookPaths'
+import { spaceNotebookId } from '@/notes/notebookPaths'
 import { pickFiles } from '@/platform/pickFile'
 import { showPromptDialog, toast } from '@/shell/feedback'
 import { knowledgeTreeApi } from '../knowledgeTreeApi'
@@ -155,7 +155,7 @@ async function resolveImportNotebook({ parent, nodes, fallbackNotebookId }: Tree
     if (folder) return folder.resourceId
     return (await api.getNote(parent.resourceId)).notebookId
   }
-  return fallbackNotebookId ?? idOfSpace()
+  return fallbackNotebookId ?? spaceNotebookId()
 }
 
 /** Uploads embedded pictures as attachments. If something fails, no incomplete note is left. */
@@ -187,6 +187,6 @@ const wordService = () => import('@/files/wordNoteService')
 
 async function place(noteId: string, notebookId: string, parent: KnowledgeTreeNode | null): Promise<void> {
   const target = parent?.id ?? null
-  const isThere = target ? target === `notebook:${notebookId}` : notebookId === idOfSpace()
+  const isThere = target ? target === `notebook:${notebookId}` : notebookId === spaceNotebookId()
   if (!isThere) await knowledgeTreeApi.move(`note:${noteId}`, { parentId: target })
 }
