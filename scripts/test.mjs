@@ -40,17 +40,17 @@ async function testEverything() {
     check('types', '../scripts/types.mjs', []),
     check('lint and format', '@biomejs/biome/bin/biome', ['check', '.']),
     // The journeys take longer, and have most of the machine.
-    testTwice('unit tests', [], { maxWorkers: Math.ceil(availableParallelism() / 4) }),
+    testTwice('unit tests', [], { maxWorkers: Math.ceil((availableParallelism() * 3) / 8) }),
   ])
 }
 
 async function testNamed() {
   const files = named.filter((file) => !isJourney(file))
-  const roads = named.filter(isJourney)
+  const journeyFiles = named.filter(isJourney)
   if (files.length > 0) await testTwice('unit tests', files)
-  if (roads.length === 0) return
+  if (journeyFiles.length === 0) return
   const [isBuilt] = await Promise.all([buildClient(), prepareChromium()])
-  if (isBuilt) await journeys(roads)
+  if (isBuilt) await journeys(journeyFiles)
 }
 
 function buildClient() {
@@ -78,7 +78,7 @@ async function journeys(files) {
   )
 }
 
-/** Few files that fail may have met a busy machine: walked once more, by themselves, they count. */
+/** Runs up to three failed files again, because a busy machine can cause failures. The second result counts. */
 async function testTwice(name, files, options = {}, env = {}) {
   const given = Object.entries(options).map(([option, value]) => `--${option}=${value}`)
   const first = await runTests(name, [...given, ...files], env)

@@ -303,8 +303,8 @@ async function explore(route: Route): Promise<{ names: string[]; best: Fields }>
   return { names: [...names], best }
 }
 
-/** Creates a ZIP archive. */
-const maxThings = isBench ? 100_000 : 1000
+/** Number of records in one archive. */
+const maxThings = isBench ? 50_000 : 1000
 
 /** Import files of all kinds that contain the text in every field. */
 function archivesWith(all: Fields): Record<string, { path: string; parts: ZipPart[] }> {
@@ -327,7 +327,7 @@ function archivesWith(all: Fields): Record<string, { path: string; parts: ZipPar
       bytes: json({ Type: 'NodeDocument', Properties, Children }),
     }
   })
-  const nodes = Array.from({ length: maxThings }, () => ({
+  const nodes = Array.from({ length: 2 * maxThings }, () => ({
     Type: 'NodeParagraph',
     Children: [{ Type: 'NodeText', Data: 'x' }],
   }))

@@ -26,7 +26,7 @@ import type { Wait } from './testWaits'
  * `SORNA_FLOOD_ONLY=sockets` selects one kind of request.
  */
 const isLong = floodSeconds > 0
-const seconds = floodSeconds || 4
+const seconds = floodSeconds || (isBench ? 30 : 4)
 const only = process.env.SORNA_FLOOD_ONLY
 const password = 'secret-password'
 
@@ -225,7 +225,10 @@ async function bear({ task }: TestContext, username: string, attack: () => Promi
   if (isLong) console.log({ longest, heap: heap >> 20, save, wait: Math.max(...waits.map(({ wait }) => wait)) })
   expect(server.exitCode).toBeNull()
   expect(waits.filter(({ status }) => status !== 200)).toEqual([])
-  task.meta.waits = { [`The server's thread, while ${task.name}`]: longest, [`A save, while ${task.name}`]: save }
+  task.meta.waits = {
+    [`The server's thread, while ${task.name}`]: longest,
+    ...(save > 0 && { [`A save, while ${task.name}`]: save }),
+  }
   await vi.waitFor(async () => expect((await probe()).heap).toBeLessThan(250 * 2 ** 20), { timeout: 30_000 })
 }
 
