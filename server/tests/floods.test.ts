@@ -226,8 +226,8 @@ async function bear({ task }: TestContext, username: string, attack: () => Promi
   expect(server.exitCode).toBeNull()
   expect(waits.filter(({ status }) => status !== 200)).toEqual([])
   task.meta.waits = {
-    [`The server's thread, while ${task.name}`]: longest,
-    ...(save > 0 && { [`A save, while ${task.name}`]: save }),
+    [`Thread blocked: ${task.name}`]: longest,
+    ...(save > 0 && { [`Slowest save of another user: ${task.name}`]: save }),
   }
   await vi.waitFor(async () => expect((await probe()).heap).toBeLessThan(250 * 2 ** 20), { timeout: 30_000 })
 }
