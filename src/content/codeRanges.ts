@@ -90,7 +90,8 @@ function addCodeSpans(ranges: CodeRange[], text: string, from: number, to: numbe
   const prose = text.slice(from, to)
   let start = prose.indexOf('`')
   if (start === -1) return
-  const blankLine = /\n[ \t]*\r?\n/g
+  // Includes blank lines inside a quote.
+  const blankLine = /\n[ \t>]*\r?\n/g
   while (start !== -1) {
     blankLine.lastIndex = start
     const end = blankLine.exec(prose)?.index ?? prose.length

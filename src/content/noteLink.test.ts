@@ -45,6 +45,7 @@ test('converts links and embeds to HTML, except in code', () => {
     [`- x\n  ~~~md\n  ${wiki}\n\n  ~~~\n${wiki}`, `- x\n  ~~~md\n  ${wiki}\n\n  ~~~\n${link}`],
     [`> \`\`\`\n> ${wiki}\n\n${wiki}`, `> \`\`\`\n> ${wiki}\n\n${link}`],
     [`one \` tick\n\n${wiki} and \` another`, `one \` tick\n\n${link} and \` another`],
+    [`> one \` tick\n>\n> ${wiki} and \` more`, `> one \` tick\n>\n> ${link} and \` more`],
   ]
   const expand = (markdown: string) =>
     findNoteLinkMarkup(markdown).reduceRight(
