@@ -1,7 +1,6 @@
 import { Worker } from 'node:worker_threads'
 
 export interface Inspection {
-  /** Names of the applied migrations. */
   migrations: string[]
   tables: { name: string; rows: number }[]
   /** Triggers and views. */

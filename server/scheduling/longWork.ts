@@ -10,7 +10,6 @@ import { createResponseRetention, type StoredResponse, storeResponse } from './s
 
 interface Job {
   userId: string
-  /** The access token that started it. */
   tokenId?: string
   startedAt: number
   progress: BackgroundJob['progress']

@@ -54,7 +54,6 @@ interface AiAssistPanelProps {
   isReplaceable?: boolean
   /** Returns the text from the beginning of the note to the caret. */
   textBefore(): string
-  /** Converts text for the model to text for the user. */
   readable?(text: string): string
   onInsert(text: string): void
   onReplace(text: string): void

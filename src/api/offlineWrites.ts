@@ -47,7 +47,6 @@ export function optimisticOfflineWrite(
   return markQueuedResponse({ id: noteId, ...emptyNote(now), ...body })
 }
 
-/** For the diagnostics trace. */
 export function getSendFailureReason(failure: unknown): string | number {
   const status = statusOf(failure)
   if (status) return status

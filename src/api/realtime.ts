@@ -69,7 +69,6 @@ export interface RealtimeMessages {
   'habits:changed': Actor & { workspaceId: string | null }
   /** Day plans and working hours of this user, changed on another device. */
   'plans:changed': Actor & { workspaceId: string | null }
-  /** Reminders of this user, changed on another device. */
   'reminders:changed': Actor & { workspaceId: string | null; taskIds: string[] }
   'taskDependencies:changed': Actor & { workspaceId: string | null }
   'taskProjects:changed': Actor & { workspaceId: string | null }

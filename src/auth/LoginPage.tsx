@@ -19,7 +19,6 @@ import { useSignIn } from './useSignIn'
 import './texts'
 
 interface LoginPageProps {
-  /** Called after the token was stored. */
   onLogin(token: string, user: User): void
   /** Called after a switch to a saved account. */
   onAccountLogin?(token: string, user: User): void

@@ -9,9 +9,7 @@ export interface UserPreferencesRecord {
   version: 2
   userId: string
   prefs: UserPreferences
-  /** The newest server revision that was applied. */
   revision: number
-  /** Edits that the server has not acknowledged. */
   pending: Partial<UserPreferences>
   /** The merge base of each pending edit. */
   origins: PreferenceOrigins

@@ -56,7 +56,6 @@ interface SaveInput extends Partial<Omit<RememberedCredentials, 'hasPassword'>> 
 
 interface SaveResult {
   ok: boolean
-  /** The password was stored encrypted. */
   encrypted: boolean
   error?: string
 }

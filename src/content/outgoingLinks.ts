@@ -53,7 +53,6 @@ function withFirstLinks(text: string): string {
 }
 
 interface OutgoingLink extends NoteLinkTarget {
-  /** Id of the block that contains the link. */
   sourceBlockId?: string
   linkText: string
   /** Plain text of the paragraph that contains the link. */

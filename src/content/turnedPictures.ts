@@ -2,7 +2,6 @@ import { imageTransformCss, normalizeImageRotation, parseImageFlipX, parseImageR
 
 /** Sizes are those of the image before rotation, in pixels. */
 interface PictureShape {
-  /** The width that the user has set. */
   width: number | null
   naturalWidth: number
   naturalHeight: number

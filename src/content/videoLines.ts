@@ -3,7 +3,6 @@ export interface VideoLine {
   from: number
   /** Exclusive. */
   to: number
-  /** URL for the video element. */
   src: string
   originalUrl: string
   name: string

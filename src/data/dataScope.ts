@@ -7,7 +7,6 @@ export type DataManagerTab = 'export' | 'import' | 'database' | 'backup' | 'dang
 export interface ScopeTarget {
   /** "personal", or the id of a workspace. '' if none is selected. */
   workspaceId: string
-  /** As shown to the user. */
   name: string
   /** The user may manage members and permissions. */
   mayManage: boolean

@@ -24,7 +24,6 @@ interface Followed {
 
 /** Text that kept its block id when Enter moved it into the lower of two blocks. */
 interface HandedOn {
-  /** The new id of the upper block. */
   upper: string
   words: string
 }

@@ -42,7 +42,6 @@ export function isHttpUrl(text: string): boolean {
 }
 
 interface LinkAnswer {
-  /** The address as typed. */
   address: string
   href: string
   title: string | null

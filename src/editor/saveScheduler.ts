@@ -3,7 +3,6 @@ interface PaceHost<T> {
   pause: number
   /** Saves at the latest after this time of continuous typing, in ms. */
   saveWithin?: number
-  /** The editable element. */
   dom: HTMLElement
   isComposing(): boolean
   /** Stores the current text as a local draft, including an unfinished composition. */

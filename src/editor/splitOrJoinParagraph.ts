@@ -10,7 +10,6 @@ import { canSplit } from '@tiptap/pm/transform'
 interface Line {
   id: unknown
   text: string
-  /** Start of its text in the document. */
   start: number
 }
 

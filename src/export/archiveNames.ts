@@ -99,7 +99,6 @@ export function createArchiveFolders() {
       byName.set(name, folder)
       return folder
     },
-    /** In order of creation. */
     counts(): { name: string; count: number }[] {
       return [...folders.values()].map(({ name, noteCount }) => ({ name, count: noteCount() }))
     },

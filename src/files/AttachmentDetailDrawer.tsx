@@ -32,11 +32,9 @@ interface AttachmentDetailDrawerProps {
   onJumpToNote?(noteId: string): void
   onAfterDelete?(attachmentId: string): void
   onAfterRename?(attachmentId: string, filename: string): void
-  /** Shows the button for deleting the file. */
   canDelete?: boolean
   /** Shows the public links first. */
   isImageHostMode?: boolean
-  /** Replaces the default preview. */
   renderPreview?(file: FileDetails, isExpanded: boolean): ReactNode
 }
 

@@ -132,7 +132,6 @@ const isHtml = (source: string) => source === 'pdf' || isPage(source)
 
 interface Shown {
   files: VaultEntry[]
-  /** Links to other notes of the same import. */
   links: ImportedLink[]
   /** Targets that are neither among the files nor among the notes. */
   missing: string[]

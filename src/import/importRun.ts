@@ -51,7 +51,6 @@ const unconfirmed = new Map<string, string[]>()
 const reserved = new Map<string, string>()
 
 export interface ImportedLink {
-  /** Path of the linked note. */
   path: string
   written: string
 }

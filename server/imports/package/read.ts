@@ -42,7 +42,6 @@ import { textTooLong } from '../textLimit'
 interface NoteHead extends Omit<PackageNote, 'content' | 'contentText'> {
   /** Hash of title and text. */
   state: string
-  /** The files that its text refers to. */
   files: ReadonlySet<string>
 }
 
@@ -58,7 +57,6 @@ export interface OpenedPackage {
   tags: ReadonlyMap<string, PackageTag>
   files: ReadonlyMap<string, PackageFile>
   permissions: PackagePermissions | undefined
-  /** Errors that prevent the import. */
   errors: string[]
   warnings: PackageWarning[]
   /** Reads the whole note from the disk. Not available after `close`. */

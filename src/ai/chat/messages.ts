@@ -77,7 +77,6 @@ export function conversationTitleFromQuestion(question: string): string {
 
 export const formatChatMessageTime = (createdAt: string | undefined) => formatNumericTime(createdAt)
 
-/** The index of the question that belongs to an answer. */
 export function findQuestion(messages: readonly AiChatMessage[], answerId: string): number {
   const answer = messages.findIndex(({ id, role }) => id === answerId && role === 'assistant')
   return messages.slice(0, Math.max(answer, 0)).findLastIndex(({ role }) => role === 'user')

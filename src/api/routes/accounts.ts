@@ -11,7 +11,6 @@ export interface Workspace {
   name: string
   description?: string | null
   icon?: string | null
-  /** The role of the signed-in user. */
   role: WorkspaceRole
   memberCount: number
   /** The last four fields: only in the administrator's list. */
@@ -104,7 +103,6 @@ export interface AuthSession {
   userAgent: string
   ip: string
   lastSeenAt: string
-  /** The session of this request. */
   current: boolean
 }
 

@@ -97,7 +97,6 @@ export interface BackupRestorePlan {
 
 export interface BackupDirCheck {
   ok: boolean
-  /** The resolved absolute path. */
   resolved?: string
   freeBytes?: number
   sameVolume?: boolean
@@ -144,7 +143,6 @@ export interface WebDavSettings {
 export interface WebDavConfig extends Omit<WebDavSettings, 'password'>, ConnectionFingerprint {
   configured: boolean
   passwordSet: boolean
-  /** The resolved folder. */
   remoteDirectory: string
   status: {
     lastTestAt: string | null

@@ -10,7 +10,6 @@ import '../texts'
 /* Saves only the changed blocks of a note, relative to a version that client and server know. */
 
 export interface BlockPatchRequest {
-  /** The version that the operations apply to. */
   expectedNoteVersion: number
   /** Idempotency key: repeated requests are applied once. */
   operationId: string

@@ -115,7 +115,6 @@ function TooOld({ needed }: { needed: string }) {
   )
 }
 
-/** The last known version of the server. */
 function useServerVersion(): ServerVersionInfo | null {
   const [server, setServer] = useState<ServerVersionInfo | null>(null)
   useEffect(() => {

@@ -17,7 +17,6 @@ interface RailItem {
   icon: LucideIcon
   labelKey: TextKey
   mode: ViewMode
-  /** The workspace feature that can hide the item. */
   feature?: keyof WorkspaceFeatures
   /** Disabled if notes are switched off. */
   isOfNotes?: true

@@ -158,7 +158,6 @@ function createBatch(old: RichTextDocument) {
       lists = null
       return operations.length <= 100 && applyBlockOperation(document, operation)
     },
-    /** The list that currently contains the item. */
     listOf(itemId: string): RichTextNode | undefined {
       lists ??= listsByItem(document)
       return lists.get(itemId)

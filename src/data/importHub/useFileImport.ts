@@ -23,7 +23,6 @@ interface FileImportOptions {
 export function useFileImport({ picked, target, isHere, format, duplicateStrategy }: FileImportOptions) {
   const reload = useReloadNotes()
   const tellEnd = useEndNotification()
-  /** Lines of the import report. */
   const [lost, setLost] = useState<readonly string[]>([])
   const [progress, setProgress] = useImportProgress()
   const [isImporting, setImporting] = useState(false)

@@ -55,7 +55,6 @@ interface DailyJournalViewProps {
   /** Increases whenever the user chooses the day that is already shown. */
   asked: number
   onDateChange(day: string): void
-  /** `workspaceId` is the space of the shown journal. */
   onWriteMoment(day: string, workspaceId: string): void
   journalScope: JournalScope
   onJournalScopeChange(scope: JournalScope): void

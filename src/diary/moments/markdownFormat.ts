@@ -3,7 +3,6 @@ export type DiaryFormat = 'bold' | 'bulletList' | 'orderedList' | 'taskList' | '
 interface FormattedText {
   from: number
   to: number
-  /** The new text of the range. */
   insert: string
   selectionStart: number
   selectionEnd: number

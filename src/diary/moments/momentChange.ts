@@ -110,7 +110,6 @@ const changeKey = (id: string) => `${getOfflineScope()}:${id}`
 /** Whether the moment has an unsaved change from this or a closed window. */
 export const isBeingChanged = (id: string) => changes.has(changeKey(id)) || hasUnsavedMomentChange(id)
 
-/** Whether the open form of the moment was changed. */
 export const hasUnsavedMomentChange = (id: string) =>
   listOwnAndOrphaned(changedMoments).some((record) => record.id === id)
 

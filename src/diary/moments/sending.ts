@@ -58,7 +58,6 @@ export function onSending(listener: () => void): () => void {
   return listeners.add(listener)
 }
 
-/** The moment that this window has sent last. */
 export const lastSent = (workspaceId: string) => arrived.get(workspaceId)
 
 export function notifyMomentListeners(): void {

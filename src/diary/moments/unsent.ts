@@ -31,7 +31,6 @@ export interface UnsentState {
   time: string
   items: ComposerMediaItem[]
   isSending: boolean
-  /** The text was restored from an earlier draft. */
   isRestored: boolean
   /** The draft couldn't be stored on this device. */
   isUnkept: boolean

@@ -21,7 +21,6 @@ export interface UnsentMomentRecord {
   postedAt?: number
   /** For a changed moment, its date on the server. */
   createdAt?: string
-  /** The form as it was opened. */
   base?: MomentForm
   /** Identifies all requests of this form for the server. */
   writer?: string

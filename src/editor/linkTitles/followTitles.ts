@@ -6,7 +6,6 @@ import { afterComposition } from '@/lib/afterComposition'
 import { findAutoTitleLinks, showTitles } from './findAutoTitleLinks'
 
 export interface TitleSource {
-  /** The title cached on this device. */
   find(noteId: string): string | undefined
   /** Current titles from the server, by link. Notes that the user can't read are omitted. */
   read(links: readonly string[]): Promise<ReadonlyMap<string, string>>

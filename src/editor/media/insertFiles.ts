@@ -126,7 +126,6 @@ export async function insertFiles(
   }
 }
 
-/** Id of the block that contains the position, or of the one before it. */
 function blockIdAt(document: Node, position: number): string {
   const place = document.resolve(clampPosition(document, position))
   for (let depth = place.depth; depth > 0; depth -= 1) {

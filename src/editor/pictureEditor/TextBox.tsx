@@ -18,7 +18,6 @@ interface TextBoxProps {
   point: Point
   picture: { width: number; height: number }
   pens: Pens
-  /** Zoom factor of the displayed image. */
   zoom: number
   /** Called with the text, with line breaks as displayed, and its viewport position. */
   onDone(text: string, at: { clientX: number; clientY: number }): void

@@ -8,7 +8,6 @@ const switchTime = 'sorna:tiptap-subdocuments'
 
 export interface CutNote {
   sections: Section[]
-  /** The note's content when it was split. */
   content: string
 }
 

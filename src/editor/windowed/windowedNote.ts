@@ -53,7 +53,6 @@ interface WindowedHost {
 }
 
 interface WindowedState {
-  /** Sections with an editor. */
   shown: ReadonlySet<string>
   /** The section with the focus, which the toolbar applies to. */
   active: string | undefined

@@ -32,7 +32,6 @@ interface DocxList {
   restarts: number[]
 }
 
-/** The lists of the file by `numId`. */
 export type DocxNumbering = Map<number, DocxList>
 
 /** The list settings of a paragraph or a style. */
@@ -41,7 +40,6 @@ export interface ListPlace {
   ilvl: number | undefined
 }
 
-/** List settings by style id. */
 export type ListStyles = ReadonlyMap<string, ListPlace & { basedOn: string | undefined }>
 
 interface CountedItem extends WordListInfo {

@@ -36,7 +36,6 @@ interface DocxReadContext {
   countItem: ListCounter
   /** Object URLs of images by the path of their part. */
   pictures: Map<string, string>
-  /** Paragraphs of the text boxes in the current paragraph. */
   boxes: WordParagraph[]
   /** Ids of the referenced notes by kind, in the order of their references. */
   notes: Record<NoteKind, string[]>

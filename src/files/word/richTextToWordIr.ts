@@ -65,7 +65,6 @@ type ListKind = 'bullet' | 'ordered' | 'task'
 interface Context
   extends Required<Pick<RichTextToWordOptions, 'loadPicture' | 'nameFile'>>,
     Pick<RichTextToWordOptions, 'drawFormula' | 'onPictureLost'> {
-  /** Nesting depth of the current list. */
   depth: number
   /** Indentation of the current text in points; `quotes` is the number of enclosing quotes. */
   left: number

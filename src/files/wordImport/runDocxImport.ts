@@ -34,7 +34,6 @@ interface DocxImportOptions {
 }
 
 export interface WordImportResult {
-  /** The note as stored on the server. */
   note: Note
   previewText: string
   metrics: WordImportMetrics

@@ -22,9 +22,7 @@ interface OfflineIndicatorInput {
   stoppedCount: number
   /** The part of them that belongs to deleted tasks, and can't be sent again. */
   orphanCount: number
-  /** Number of entries in the panel. */
   listedCount: number
-  /** Syncs have failed repeatedly. */
   hasFailed: boolean
   /** The server is reachable, but the realtime connection is blocked. */
   hasNoLine: boolean

@@ -26,7 +26,6 @@ export function computeDragWidth({ startX, startWidth, corner }: ResizeDrag, x: 
 const clampImageWidth = (width: number) => clamp(width, 40, 4000)
 
 interface ResizeTarget {
-  /** The image's current width in pixels. */
   startWidth(): number
   show(width: number): void
   /** Called once at the end of the drag; null if it was cancelled. */
