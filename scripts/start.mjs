@@ -9,7 +9,7 @@ import { canBuild, installPackages, modified } from './installPackages.mjs'
 import { serverArguments } from './joinServer.mjs'
 import { keepRunning } from './keepRunning.mjs'
 
-/** Who ends `npm start` ends npm alone, which passes nothing on: without it, nothing here goes on. */
+/** npm doesn't pass signals on, so this process has to notice itself when `npm start` was ended. */
 const parent = process.ppid
 const isLeftAlone = () => !!process.env.npm_lifecycle_event && process.ppid !== parent
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
@@ -53,7 +53,7 @@ function buildClient() {
     move(earlier, assets)
     stop('The application could not be built; the lines above say why.')
   }
-  // Pages that are open now go on with the code of their own build, until they are loaded anew.
+  // Open pages continue to use the files of their own build until they are reloaded.
   move(earlier, join(root, 'dist/before/assets'))
 }
 
