@@ -92,10 +92,13 @@ async function testTwice(name, files, options = {}, env = {}) {
 
 /** On Debian as root the browser can simply be installed; elsewhere that is the developer's business. */
 async function prepareChromium() {
-  if (findChromium() || process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return
+  if (findChromium()?.endsWith('headless-shell') || process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return
   const quiet = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }, stdio: 'ignore' }
   await finished(spawn('apt-get', ['update'], quiet))
-  await finished(spawn('apt-get', ['install', '-y', '--no-install-recommends', 'chromium'], quiet))
+  // The shell needs a third less time than the whole browser. Older systems don't have it.
+  for (const name of ['chromium-headless-shell', 'chromium']) {
+    if ((await finished(spawn('apt-get', ['install', '-y', '--no-install-recommends', name], quiet))) === 0) return
+  }
 }
 
 async function check(name, program, args) {
