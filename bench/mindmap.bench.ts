@@ -10,13 +10,13 @@ export function rows(): Promise<BenchRow[]> {
   return withBenchPage('mindmap.html', async (browser, address) => {
     const times = { ours: [] as number[][], bare: [] as number[][] }
     for (let round = 0; round < rounds; round += 1) {
-      for (const twin of ['ours', 'bare'] as const) {
+      for (const counterpart of ['ours', 'bare'] as const) {
         const page = await browser.newPage({ viewport: { width: 1100, height: 800 } })
-        await page.goto(twin === 'bare' ? `${address}?bare` : address)
+        await page.goto(counterpart === 'bare' ? `${address}?bare` : address)
         await page.waitForFunction(() => 'opened' in window)
         const opened = await page.evaluate(() => (window as unknown as { opened: number }).opened)
         const moved = await timeMoves(page)
-        times[twin].push([opened, moved, await timeKeys(page, twin)])
+        times[counterpart].push([opened, moved, await timeKeys(page, counterpart)])
         await page.close()
       }
     }
@@ -43,9 +43,9 @@ function timeMoves(page: Page): Promise<number> {
   })
 }
 
-async function timeKeys(page: Page, twin: 'ours' | 'bare'): Promise<number> {
+async function timeKeys(page: Page, counterpart: 'ours' | 'bare'): Promise<number> {
   await page.evaluate(() => (window as unknown as { move(x: number): void }).move(60))
-  if (twin === 'ours') await page.getByText('Type here').dblclick()
+  if (counterpart === 'ours') await page.getByText('Type here').dblclick()
   else await page.locator('input').click()
   await page.keyboard.type('warm')
   return page.evaluate(async () => {

@@ -76,9 +76,15 @@ async function tellingPages(db: Database, dataFolder: string, workspaceId: strin
   const secrets = createSecrets(dataFolder)
   const auth = createAuth(db, secrets)
   const access = createAccess(db, secrets)
-  const turns = createScheduler()
-  const documents = createNoteDocuments({ db, access, transaction: transactionOf(db), gate: createGate(), turns })
-  const realtime = createRealtime(auth, access, documents, turns)
+  const scheduler = createScheduler()
+  const documents = createNoteDocuments({
+    db,
+    access,
+    transaction: transactionOf(db),
+    gate: createGate(),
+    scheduler,
+  })
+  const realtime = createRealtime(auth, access, documents, scheduler)
   const app = Fastify({ forceCloseConnections: true })
   await app.register(websocket)
   await app.register(async (scope) => realtime.install(scope))

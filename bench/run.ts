@@ -27,6 +27,6 @@ process.exit()
 
 function print({ name, ours, bare, goal, unit }: BenchRow): void {
   const ratio = ours / bare
-  const twin = bare === 1 ? '' : ` beside ${figure(bare)} ${unit}: ${ratio.toFixed(2)} times`
-  console.log(`${ratio <= goal ? '✓' : '✗'} ${name}: ${figure(ours)} ${unit}${twin} (goal: at most ${goal})`)
+  const counterpart = bare === 1 ? '' : ` beside ${figure(bare)} ${unit}: ${ratio.toFixed(2)} times`
+  console.log(`${ratio <= goal ? '✓' : '✗'} ${name}: ${figure(ours)} ${unit}${counterpart} (goal: at most ${goal})`)
 }

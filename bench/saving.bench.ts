@@ -21,7 +21,7 @@ export async function rows(): Promise<BenchRow[]> {
   try {
     const transaction = transactionOf(db)
     const access = createAccess(db, createSecrets(server.dataFolder))
-    const documents = createNoteDocuments({ db, access, transaction, gate: createGate(), turns: createScheduler() })
+    const documents = createNoteDocuments({ db, access, transaction, gate: createGate(), scheduler: createScheduler() })
     const notes = { db, access, documents }
     const user = { id: db.prepare('SELECT id FROM users').pluck().get() as string }
     const create = () =>

@@ -30,7 +30,7 @@ const words = 'river stone garden winter letter window music harbour lantern mea
 
 interface Question {
   /** Which of the people asks. */
-  who?: number
+  person?: number
   method?: string
   body?: unknown
   headers?: Record<string, string>
@@ -77,10 +77,10 @@ async function startTeam(clientFolder: string) {
   })
   const ended = new Promise((resolve) => server.once('exit', resolve))
 
-  async function request(path: string, { who = 0, method = 'GET', body, headers }: Question = {}) {
+  async function request(path: string, { person = 0, method = 'GET', body, headers }: Question = {}) {
     const answer = await fetch(`${url}/api${path}`, {
       method,
-      headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${tokens[who]}`, ...headers },
+      headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${tokens[person]}`, ...headers },
       ...(body !== undefined && { body: JSON.stringify(body) }),
     })
     if (!answer.ok) throw new Error(`${method} ${path}: ${answer.status} ${await answer.text()}`)
@@ -100,7 +100,7 @@ async function startTeam(clientFolder: string) {
   const { code } = await ask<{ code: string }>(`/workspaces/${space}/invites`, invite)
   for (const username of people.slice(1)) {
     await ask('/users', { method: 'POST', body: { username, password } })
-    await ask('/workspaces/join', { who: await signIn(username), method: 'POST', body: { code } })
+    await ask('/workspaces/join', { person: await signIn(username), method: 'POST', body: { code } })
   }
   const inSpace = `workspaceId=${space}`
 
@@ -111,21 +111,21 @@ async function startTeam(clientFolder: string) {
     inSpace,
     ask,
     /** An answer to its end, packed as it came: the other pages unpack theirs on machines of their own. */
-    read: (path: string, who = 0) =>
+    read: (path: string, person = 0) =>
       new Promise<void>((resolve, reject) => {
-        const headers = { Authorization: `Bearer ${tokens[who]}`, 'Accept-Encoding': 'gzip, deflate, br' }
+        const headers = { Authorization: `Bearer ${tokens[person]}`, 'Accept-Encoding': 'gzip, deflate, br' }
         get(`${url}/api${path}`, { headers }, (answer) => answer.resume().once('end', resolve)).once('error', reject)
       }),
     async fill() {
       for (let at = 0; at < noteCount; at += 1000) {
         const notes = Array.from({ length: 1000 }, (_, index) => noteAt(at + index))
-        await ask(`/export/import?${inSpace}`, { who: (at / 1000) % people.length, method: 'POST', body: { notes } })
+        await ask(`/export/import?${inSpace}`, { person: (at / 1000) % people.length, method: 'POST', body: { notes } })
       }
       for (let at = 0; at < taskCount; at += 50) {
         const titles = Array.from({ length: 50 }, (_, index) => `Task ${at + index}`)
         await Promise.all(
-          titles.map((title, who) =>
-            ask(`/tasks?${inSpace}`, { who: who % people.length, method: 'POST', body: { title } }),
+          titles.map((title, person) =>
+            ask(`/tasks?${inSpace}`, { person: person % people.length, method: 'POST', body: { title } }),
           ),
         )
       }
@@ -145,8 +145,8 @@ async function startTeam(clientFolder: string) {
 
 const noteText = (text: string) => ({ content: text, contentText: text, contentFormat: 'markdown' })
 
-const save = (team: Team, { id, content, version }: Note, more: string, who: number) =>
-  team.ask<Note>(`/notes/${id}`, { who, method: 'PUT', body: { ...noteText(content + more), version } })
+const save = (team: Team, { id, content, version }: Note, more: string, person: number) =>
+  team.ask<Note>(`/notes/${id}`, { person, method: 'PUT', body: { ...noteText(content + more), version } })
 
 function noteAt(index: number) {
   const text = Array.from({ length: 300 }, (_, at) => words[(index * (at + 1) + at) % words.length]).join(' ')
@@ -160,7 +160,7 @@ function noteAt(index: number) {
 }
 
 /** Its note list is there. `paths`: what it has asked the server for. */
-async function openPage(context: BrowserContext, team: Team, who = 0) {
+async function openPage(context: BrowserContext, team: Team, person = 0) {
   const page = await context.newPage()
   page.setDefaultTimeout(120_000)
   const paths: string[] = []
@@ -169,7 +169,7 @@ async function openPage(context: BrowserContext, team: Team, who = 0) {
     if (request.method() === 'GET' && path) paths.push(`/${path}`)
   })
   const remembered = {
-    'sorna-token': team.tokens[who] as string,
+    'sorna-token': team.tokens[person] as string,
     'sorna-current-workspace': team.space,
     'sorna-note-workspace-layout': 'three-column',
     'sorna-seen-version': packageInfo.version,
@@ -209,7 +209,9 @@ const fetched = (page: Page) =>
   })
 
 async function openTogether(browser: Browser, team: Team, paths: string[]): Promise<BenchRow[]> {
-  const pages = Array.from({ length: realPages }, async (_, who) => openPage(await browser.newContext(), team, who))
+  const pages = Array.from({ length: realPages }, async (_, person) =>
+    openPage(await browser.newContext(), team, person),
+  )
   const others = Array.from({ length: pageCount - realPages }, (_, page) =>
     timeOf(() => Promise.all(paths.map((path) => team.read(path, page % people.length)))),
   )
@@ -226,12 +228,12 @@ async function openTogether(browser: Browser, team: Team, paths: string[]): Prom
 
 async function addNote(browser: Browser, team: Team): Promise<BenchRow[]> {
   const opened = await Promise.all(
-    Array.from({ length: realPages }, async (_, who) => openPage(await browser.newContext(), team, who)),
+    Array.from({ length: realPages }, async (_, person) => openPage(await browser.newContext(), team, person)),
   )
   const [folder] = await team.ask<Notebook[]>(`/notebooks?${team.inSpace}`)
   const add = (title: string) =>
     team.ask<Note>('/notes', {
-      who: writer,
+      person: writer,
       method: 'POST',
       body: { notebookId: folder?.id, title, ...noteText('x') },
     })
@@ -327,17 +329,17 @@ async function comeBack(device: BrowserContext, team: Team): Promise<BenchRow[]>
 async function write(team: Team): Promise<BenchRow> {
   const end = Date.now() + minutes * 60_000
   const folders = await team.ask<Notebook[]>(`/notebooks?${team.inSpace}`)
-  const person = async (_: string, who: number) => {
+  const person = async (_: string, person: number) => {
     for (let round = 0; Date.now() < end; round += 1) {
       // Nobody else comes into this folder.
-      const folder = folders[(round * people.length + who) % folders.length]
-      const [first] = await team.ask<Note[]>(`/notes?${team.inSpace}&notebookId=${folder?.id}`, { who })
-      let note = await team.ask<Note>(`/notes/${first?.id}`, { who })
+      const folder = folders[(round * people.length + person) % folders.length]
+      const [first] = await team.ask<Note[]>(`/notes?${team.inSpace}&notebookId=${folder?.id}`, { person })
+      let note = await team.ask<Note>(`/notes/${first?.id}`, { person })
       for (let saves = 0; saves < 8 && Date.now() < end; saves += 1) {
         await sleep(2000)
-        note = await save(team, note, ' word', who)
+        note = await save(team, note, ' word', person)
       }
-      await team.read(`/search?q=harbour&${team.inSpace}`, who)
+      await team.read(`/search?q=harbour&${team.inSpace}`, person)
     }
   }
   const keepAll = async () => {

@@ -17,11 +17,11 @@ afterAll(() => world.close())
 
 const storedNotes = async () => JSON.stringify(await world.request('/notes'))
 
-async function writeNote(page: Page, words: string): Promise<void> {
+async function writeNote(page: Page, text: string): Promise<void> {
   await page.getByRole('button', { name: 'New note' }).first().click()
   await page.getByRole('menuitem').first().click()
   await editor(page).click()
-  await page.keyboard.type(words)
+  await page.keyboard.type(text)
 }
 
 it('returns to the program’s local account, and keeps unsent changes', async () => {

@@ -25,8 +25,7 @@ afterEach(() => rm(folder, { recursive: true, force: true }))
 
 const put = (name: string, content: string | Uint8Array) => writeFile(join(folder, name), content)
 const titles = async () => (await world.request<Note[]>('/notes')).map(({ title }) => title).sort()
-const search = async (words: string) =>
-  (await world.request<SearchHit[]>(`/search?q=${words}`)).map(({ title }) => title)
+const search = async (text: string) => (await world.request<SearchHit[]>(`/search?q=${text}`)).map(({ title }) => title)
 
 async function openFolders(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Settings', exact: true }).click()

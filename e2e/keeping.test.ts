@@ -117,12 +117,12 @@ it('that two devices write at the same time is merged', async () => {
 
 it('that several windows write is saved once if only the WebSocket is blocked', async () => {
   const { page, note } = await openNewNote(world, 'Blocked line', 'markdown')
-  const write = async (window: Page, words: string) => {
+  const write = async (window: Page, text: string) => {
     await window.bringToFront()
     // Waits until all pending text is shown.
     await window.locator('.cm-content[contenteditable=true]').click()
     await window.keyboard.press('Control+End')
-    await window.keyboard.type(words)
+    await window.keyboard.type(text)
   }
   const openNote = async () => {
     const window = await world.openBeside(page)

@@ -36,10 +36,10 @@ it.each([
     if (request.method() !== 'GET' && request.url().includes(note.id)) sizes.push(request.postData()?.length ?? 0)
   })
   const stored = async () => (await world.request<Note>(`/notes/${note.id}`)).content
-  const write = async (line: string, words: string) => {
+  const write = async (line: string, text: string) => {
     await editor(page).getByText(line, { exact: true }).click()
     await page.keyboard.press('End')
-    await page.keyboard.type(words)
+    await page.keyboard.type(text)
   }
 
   await page.locator('[role=option][data-note-id]', { hasText: note.title }).click()
@@ -103,7 +103,7 @@ it.each([
   await expect.poll(stored, patient).toBe('Before. ')
   const long = 'A line of a long text, as people paste it.\n'.repeat(12_700)
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
-  await page.evaluate((words) => navigator.clipboard.writeText(words), long)
+  await page.evaluate((text) => navigator.clipboard.writeText(text), long)
   await page.keyboard.press('Control+v')
   await page.locator('[data-large-markdown-source]').waitFor(patient)
   await editor(page).focus()

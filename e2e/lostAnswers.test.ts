@@ -215,8 +215,8 @@ async function expectOne({ road, name, page, before }: Sent): Promise<void> {
 }
 
 it('creates each record once despite a broken connection and a lost response', async () => {
-  for (const [thing, road] of Object.entries(roads)) {
-    const sent = await send(road, `${thing}, broken`, [
+  for (const [key, road] of Object.entries(roads)) {
+    const sent = await send(road, `${key}, broken`, [
       { kind: 'lose', times: 1 },
       { kind: 'cut', times: 1 },
     ])
@@ -226,8 +226,8 @@ it('creates each record once despite a broken connection and a lost response', a
 
 it('creates each record once if the response arrives after the timeout', async () => {
   const ends: Promise<void>[] = []
-  for (const [thing, road] of Object.entries(roads)) {
-    const sent = await send(road, `${thing}, late`, [{ kind: 'hold', times: 1, seconds: 40 }])
+  for (const [key, road] of Object.entries(roads)) {
+    const sent = await send(road, `${key}, late`, [{ kind: 'hold', times: 1, seconds: 40 }])
     // The message about the timeout is only shown for a moment.
     ends.push(expectOne(sent))
   }

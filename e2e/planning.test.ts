@@ -86,8 +86,8 @@ it('keeps an offline day plan, check-in and captured task after the browser was 
   await page.getByRole('button', { name: 'Mark as focus' }).click()
   await page.getByText('Focus 1/3').waitFor()
   await page.getByRole('button', { name: 'Habits' }).click()
-  const stretch = page.getByRole('article').filter({ hasText: 'Stretch' })
-  await stretch.getByRole('button', { name: 'Success', exact: true }).click()
+  const range = page.getByRole('article').filter({ hasText: 'Stretch' })
+  await range.getByRole('button', { name: 'Success', exact: true }).click()
   await page.getByText('Check-in updated').waitFor()
   await page.getByLabel('Check-in note: Read').fill('two chapters')
   await page.getByRole('button', { name: /^Inbox/ }).click()
@@ -124,10 +124,10 @@ it('syncs a day plan and a habit between two devices, and sends delayed changes 
   for (const title of ['Water the plants', 'Feed the cat']) await add({ title })
   const { id } = await world.request<Habit>('/habits', { method: 'POST', body: { title: 'Run' } })
   const [desk, phone] = [await openTasks(), await openTasks()]
-  const plan = async (page: Page, words: string) => {
-    await page.getByPlaceholder('Search unfinished tasks…').fill(words)
-    await page.getByRole('button', { name: words }).click()
-    await page.getByRole('listitem').getByText(words).waitFor(patient)
+  const plan = async (page: Page, text: string) => {
+    await page.getByPlaceholder('Search unfinished tasks…').fill(text)
+    await page.getByRole('button', { name: text }).click()
+    await page.getByRole('listitem').getByText(text).waitFor(patient)
   }
   for (const page of [desk, phone]) await page.getByRole('button', { name: 'My Day' }).click()
   await plan(desk, 'Water the plants')

@@ -211,37 +211,37 @@ it('shows new records as soon as the page is offline, and creates them once', {
   for (const title of ['Read', 'Walk']) await world.request('/habits', { method: 'POST', body: { title } })
   Object.assign(door, { passesOn: true })
   const pages = await Promise.all(
-    Object.entries(newThings).map(async ([kind, thing]) => {
+    Object.entries(newThings).map(async ([kind, resource]) => {
       const page = await shells['a browser']!()
       await signIn(page)
-      for (const name of thing.room) await press(page, name)
+      for (const name of resource.room) await press(page, name)
       await fetchAhead(page)
-      return { kind, thing, page }
+      return { kind, thing: resource, page }
     }),
   )
   door.isSilent = true
   const late: Record<string, number> = {}
   await Promise.all(
-    pages.map(async ({ kind, thing, page }) => {
+    pages.map(async ({ kind, thing: resource, page }) => {
       // The server has stored the first one, but its response never arrives.
-      const made = thing.make(page, `${kind} before it was known`).then(async () => {
-        await thing.shown(page, `${kind} before it was known`).waitFor()
+      const made = resource.make(page, `${kind} before it was known`).then(async () => {
+        await resource.shown(page, `${kind} before it was known`).waitFor()
         return Date.now()
       })
       await page.getByText('Offline', { exact: true }).first().waitFor()
       const saidAt = Date.now()
       late[kind] = (await made) - saidAt
-      await thing.make(page, `${kind} afterwards`)
-      await thing.shown(page, `${kind} afterwards`).waitFor()
+      await resource.make(page, `${kind} afterwards`)
+      await resource.shown(page, `${kind} afterwards`).waitFor()
     }),
   )
   // Two seconds plus the time for six windows on a slow machine; the request timeout would be half a minute.
   expect(Object.entries(late).filter(([, time]) => time > 5000)).toEqual([])
   door.isSilent = false
-  for (const { kind, thing } of pages) {
+  for (const { kind, thing: resource } of pages) {
     const names = [`${kind} before it was known`, `${kind} afterwards`]
     async function count(): Promise<number[]> {
-      const all = JSON.stringify(await thing.stored())
+      const all = JSON.stringify(await resource.stored())
       return names.map((name) => all.split(`"${name}"`).length - 1)
     }
     await expect.poll(count, { timeout: 45_000 }).toEqual([1, 1])

@@ -131,8 +131,8 @@ it('switches a user who is typing to rich text without losing or duplicating tex
   await isLive(page)
   await page.keyboard.type('one  two')
   for (let step = 0; step < ' two'.length; step += 1) await page.keyboard.press('ArrowLeft')
-  const words = Array.from({ length: 30 }, (_, index) => `v${index + 1}`).join(' ')
-  const typing = page.keyboard.type(words, { delay: 60 })
+  const typedText = Array.from({ length: 30 }, (_, index) => `v${index + 1}`).join(' ')
+  const typing = page.keyboard.type(typedText, { delay: 60 })
   await expect.poll(() => stored(note), { timeout: 20_000, interval: 50 }).toContain('v7')
   async function convert(): Promise<boolean> {
     const { content: text, version } = await world.request<Note>(`/notes/${note.id}`)
@@ -146,7 +146,7 @@ it('switches a user who is typing to rich text without losing or duplicating tex
   await expect.poll(convert, { timeout: 20_000, interval: 20 }).toBe(true)
   await typing
   const readText = async () => (await world.request<Note>(`/notes/${note.id}`)).contentText
-  await expect.poll(readText, patience).toBe(`one ${words} two`)
+  await expect.poll(readText, patience).toBe(`one ${typedText} two`)
   const notes = await world.request<Note[]>('/notes')
   expect(notes.filter(({ title }) => title.startsWith(note.title))).toHaveLength(1)
 })

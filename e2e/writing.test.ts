@@ -21,9 +21,9 @@ async function makeNote(title: string, content = '', contentFormat = 'tiptap-jso
   return world.request<Note>('/notes', { method: 'POST', body })
 }
 
-const paragraph = (words: string) => ({
+const paragraph = (text: string) => ({
   type: 'doc',
-  content: [{ type: 'paragraph', content: [{ type: 'text', text: words }] }],
+  content: [{ type: 'paragraph', content: [{ type: 'text', text }] }],
 })
 
 const stored = (id: string) => world.request<Note>(`/notes/${id}`)
@@ -161,7 +161,7 @@ describe('writing', () => {
   })
 
   it('moves the caret past a table at the end, keeps the layout stable, and adds a column with each click', async () => {
-    const cell = (words: string) => ({ type: 'tableCell', content: paragraph(words).content })
+    const cell = (text: string) => ({ type: 'tableCell', content: paragraph(text).content })
     const rows = [
       ['one', 'two'],
       ['three', 'four'],

@@ -45,6 +45,7 @@ import { openWorkFolder } from './exports/workFolder'
 import { removeDeletedFiles } from './files/attachments'
 import { createFileStore } from './files/fileStore'
 import { discardPendingFiles } from './files/pendingFiles'
+import { answerErrors, unknownRoute } from './httpError'
 import { rollBackUnfinished } from './imports/provisionalRecords'
 import { logEventLoopBlocks } from './log'
 import { closeToForeignPages, networkOf, warnOfUnnamedProxy } from './network/visitors'
@@ -52,7 +53,6 @@ import { createNoteDocuments } from './notes/documents'
 import { createLibrary } from './notes/library'
 import { forgetOldDeletions } from './notes/spaceSync'
 import { createRealtime } from './realtime'
-import { answerErrors, unknownRoute } from './refusal'
 import { compressAnswers } from './requests/compressAnswers'
 import { installIdempotency, recordBodyHash } from './requests/idempotency'
 import { exceedsJsonLimits } from './requests/json'
@@ -243,7 +243,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
     )
   }
 
-  acceptEmptyJson(app, services.turns, clientKeyOf)
+  acceptEmptyJson(app, services.scheduler, clientKeyOf)
   answerErrors(app)
   closeToForeignPages(app, '/api/auth/register', noForeignAccounts)
   await app.register(cors, {
@@ -287,7 +287,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
       const storedResponses = openWorkFolder(settings.dataFolder, 'answers')
       const { db, longWork } = services
       installIdempotency(scope, { db, folder: storedResponses, clientKeyOf, isJobRunning: longWork.isRunning })
-      services.turns.install(scope, clientKeyOf)
+      services.scheduler.install(scope, clientKeyOf)
       installLargePayloads(scope, { folder: openWorkFolder(settings.dataFolder, 'aside'), clientKeyOf })
       for (const addRoutes of families) addRoutes(scope, services)
     },
@@ -304,8 +304,8 @@ function openServices(settings: Settings): Services {
   const access = createAccess(db, secrets)
   const transaction = transactionOf(db)
   const gate = createGate()
-  const turns = createScheduler()
-  const documents = createNoteDocuments({ db, access, transaction, gate, turns })
+  const scheduler = createScheduler()
+  const documents = createNoteDocuments({ db, access, transaction, gate, scheduler })
   const services: Services = {
     settings,
     db,
@@ -314,8 +314,8 @@ function openServices(settings: Settings): Services {
     auth,
     access,
     documents,
-    turns,
-    realtime: createRealtime(auth, access, documents, turns),
+    scheduler,
+    realtime: createRealtime(auth, access, documents, scheduler),
     files: createFileStore(settings.dataFolder),
     longWork: createLongWork(openWorkFolder(settings.dataFolder, 'results')),
     gate,
@@ -337,7 +337,7 @@ type Done = (error: Error | null, body?: unknown) => void
 /** Parses JSON bodies. An empty one is no error, since the client sends the JSON content type with every request. */
 function acceptEmptyJson(
   app: FastifyInstance,
-  turns: Scheduler,
+  scheduler: Scheduler,
   clientKeyOf: (request: FastifyRequest) => string,
 ): void {
   const parse = app.getDefaultJsonParser('error', 'error')
@@ -353,16 +353,17 @@ function acceptEmptyJson(
 
   /** Other requests run between the steps. */
   async function readLong(request: FastifyRequest, body: Buffer, done: Done): Promise<void> {
-    const inTurn = <T>(piece: () => T) => turns.inTurn(clientKeyOf(request), piece)
-    if (await inTurn(() => exceedsJsonLimits(body))) throw tooMany()
-    await inTurn(() => recordBodyHash(request, body))
-    const text = await inTurn(() => body.toString())
-    await inTurn(() => void parse(request, text, done))
+    const runTask = <T>(piece: () => T) => scheduler.runTask(clientKeyOf(request), piece)
+    if (await runTask(() => exceedsJsonLimits(body))) throw tooMany()
+    await runTask(() => recordBodyHash(request, body))
+    const text = await runTask(() => body.toString())
+    await runTask(() => void parse(request, text, done))
   }
 
   app.addContentTypeParser<Buffer>('application/json', { parseAs: 'buffer' }, (request, body, done) => {
     if (body.length === 0) done(null, undefined)
-    else if (body.length <= maxReadAtOnce) turns.take(clientKeyOf(request), () => readNow(request, body, done))
+    else if (body.length <= maxReadAtOnce)
+      scheduler.runOrQueue(clientKeyOf(request), () => readNow(request, body, done))
     else readLong(request, body, done).catch(done)
   })
 }

@@ -18,24 +18,24 @@ export function addLogTimestamps(): void {
 
 /** Logs when the event loop was blocked for over a second, with the routes of the requests under way. No ids, no content. */
 export function logEventLoopBlocks(app: FastifyInstance): void {
-  const underWay = new Map<FastifyRequest, number>()
+  const running = new Map<FastifyRequest, number>()
   let last = performance.now()
   const timer = setInterval(() => {
     const now = performance.now()
     if (now - last > checkInterval + maxBlock) {
-      const names = new Set([...underWay.keys()].map(({ method, routeOptions: { url = '' } }) => `${method} ${url}`))
+      const names = new Set([...running.keys()].map(({ method, routeOptions: { url = '' } }) => `${method} ${url}`))
       const seconds = ((now - last - checkInterval) / 1000).toFixed(1)
       if (names.size > 0) {
         console.warn(`Everybody waited for ${seconds} s, while this was under way: ${[...names].join(', ')}`)
       }
     }
     last = now
-    for (const [request, end] of underWay) if (end < now) underWay.delete(request)
+    for (const [request, end] of running) if (end < now) running.delete(request)
   }, checkInterval)
   timer.unref()
   app.addHook('onRequest', async (request, reply) => {
-    underWay.set(request, Number.POSITIVE_INFINITY)
-    reply.raw.once('close', () => underWay.set(request, performance.now()))
+    running.set(request, Number.POSITIVE_INFINITY)
+    reply.raw.once('close', () => running.set(request, performance.now()))
   })
   app.addHook('onClose', async () => clearInterval(timer))
 }

@@ -47,8 +47,8 @@ it('reports changes of mind maps and moments only to permitted users, without th
     await server.register('emil'),
     await server.register('finn'),
   ]
-  const post = async <T>(who: Visitor, path: string, body: object) =>
-    (await who.ask<T>(path, { method: 'POST', body })).body
+  const post = async <T>(visitor: Visitor, path: string, body: object) =>
+    (await visitor.ask<T>(path, { method: 'POST', body })).body
   const { id: workspaceId } = await post<{ id: string }>(dora, '/workspaces', { name: 'Garden' })
   const { code } = await post<{ code: string }>(dora, `/workspaces/${workspaceId}/invites`, { role: 'viewer' })
   await post(emil, '/workspaces/join', { code })

@@ -3,11 +3,11 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import type { WebSocket } from 'ws'
 import type { FollowedList, PresenceUser, RealtimeMessages } from '@/api/realtime'
+import { HttpError } from './httpError'
 import { createDocumentFrames } from './notes/documentFrames'
 import type { NoteDocuments } from './notes/documents'
 import { linkLabel } from './notes/links'
 import { isSameSpace, noteKey } from './notes/tree'
-import { Refusal } from './refusal'
 import { parseJson } from './requests/json'
 import type { Auth } from './rights/auth'
 import type { Scheduler } from './scheduling/scheduler'
@@ -54,7 +54,7 @@ const refusalDelay = 1000
  * The WebSocket connections of all open pages. Routes publish a change after its transaction. It is sent to every page whose
  * user may read the resource, including the author's own, which recognises itself by `actorConnectionId`.
  */
-export function createRealtime(auth: Auth, access: Access, documents: NoteDocuments, turns: Scheduler) {
+export function createRealtime(auth: Auth, access: Access, documents: NoteDocuments, scheduler: Scheduler) {
   const connections = new Map<string, Connection>()
   const receiveDocumentFrame = createDocumentFrames(documents)
   /** Notes whose presence was just sent, and whether it has changed since. */
@@ -124,10 +124,10 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       const sent = { trashed: true, ...actorFields(actor) }
       for (const [id, listeners] of byUser) {
         const mayReadSome =
-          access.heldOn({ id }, { ...space, node: null }) ||
+          access.rightsOn({ id }, { ...space, node: null }) ||
           access.sharedSpaces({ id }).some((shared) => isSameSpace(shared, space))
-        const heldOn = mayReadSome && access.heldInTree({ id }, space)
-        for (const noteId of heldOn ? noteIds.filter((one) => heldOn(noteKey(one))) : []) {
+        const rightsOn = mayReadSome && access.heldInTree({ id }, space)
+        for (const noteId of rightsOn ? noteIds.filter((one) => rightsOn(noteKey(one))) : []) {
           sendTo(listeners, 'note:deleted', { noteId, id: noteId, ...sent })
         }
       }
@@ -222,7 +222,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
   }
 
   function sendPresence(noteId: string): void {
-    const note = access.noteThing(noteId)
+    const note = access.noteResource(noteId)
     if (note) sendTo(connectionsInRoom(noteId, note), 'presence', { noteId, users: presentUsers(noteId, note) })
   }
 
@@ -248,7 +248,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       if (typeof room !== 'string' || room.length > maxRoomLength || connection.rooms.size >= maxRooms) return
       connection.rooms.add(room)
       const noteId = room.startsWith('note:') ? room.slice(5) : ''
-      const note = access.noteThing(noteId)
+      const note = access.noteResource(noteId)
       if (note && access.may(connection.user, 'read', note)) {
         connection.send('presence', { noteId, users: presentUsers(noteId, note) })
       }
@@ -269,7 +269,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       updatePresence(presence.noteId)
     },
     cursor(connection, { noteId, cursor }) {
-      const note = typeof noteId === 'string' ? access.noteThing(noteId) : undefined
+      const note = typeof noteId === 'string' ? access.noteResource(noteId) : undefined
       if (typeof noteId !== 'string' || !note || !access.may(connection.user, 'read', note)) return
       if ((JSON.stringify(cursor)?.length ?? 0) > maxCursorText) return
       const { id: connectionId, user } = connection
@@ -315,7 +315,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     byUser.set(user.id, (byUser.get(user.id) ?? new Set()).add(connection))
     socket.on('message', (data) => {
       waiting += 1
-      const isDone = turns.take(user.id, () => {
+      const isDone = scheduler.runOrQueue(user.id, () => {
         waiting -= 1
         if (waiting === 0 && socket.isPaused) socket.resume()
         guarded(() => receive(connection, data.toString()))
@@ -364,8 +364,8 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
   return { ...changes, dropEndedSessions, install, countOpen: () => connections.size }
 }
 
-function tooManyConnections(): Refusal {
-  return new Refusal(429, 'TOO_MANY_CONNECTIONS', {
+function tooManyConnections(): HttpError {
+  return new HttpError(429, 'TOO_MANY_CONNECTIONS', {
     en: 'This account is open in too many windows.',
     zh: '该账号打开的窗口过多',
   })

@@ -22,12 +22,12 @@ async function run(server: string): Promise<{ code: number; starts: number; said
   const script = `import { keepRunning } from ${JSON.stringify(join(import.meta.dirname, '../scripts/keepRunning.mjs'))}
     keepRunning([${JSON.stringify(path)}, ${JSON.stringify(log)}], {})`
   const child = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: ['ignore', 'pipe', 'pipe'] })
-  let said = ''
+  let message = ''
   child.stderr.on('data', (text) => {
-    said += text
+    message += text
   })
   const [code] = await once(child, 'close')
-  return { code, starts: (await readFile(log, 'utf8')).length, said }
+  return { code, starts: (await readFile(log, 'utf8')).length, said: message }
 }
 
 const start = 'appendFileSync(process.argv[2], "."); const starts = readFileSync(process.argv[2]).length;'

@@ -18,7 +18,7 @@ export interface Services {
   auth: Auth
   access: Access
   documents: NoteDocuments
-  turns: Scheduler
+  scheduler: Scheduler
   realtime: Realtime
   files: FileStore
   longWork: LongWork

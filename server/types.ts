@@ -128,11 +128,11 @@ export interface Gate {
 }
 
 interface ModuleAccess {
-  heldOn(user: Principal, thing: Resource): EffectiveRights | undefined
-  may(user: Principal, right: Right, thing: Resource): boolean
-  require<T extends Resource>(user: Principal, right: Right, thing: T | undefined): T
+  rightsOn(user: Principal, resource: Resource): EffectiveRights | undefined
+  may(user: Principal, right: Right, resource: Resource): boolean
+  require<T extends Resource>(user: Principal, right: Right, resource: T | undefined): T
   openSpace(user: Principal, workspaceId: string | null | undefined, right?: Right): Resource
-  mayDownload(user: Principal, thing: Resource): boolean
+  mayDownload(user: Principal, resource: Resource): boolean
 }
 
 export interface Condition {
@@ -148,9 +148,9 @@ export interface Access extends ModuleAccess {
   pathOf(node: NodeKey | null): NodeKey[]
   isShutOut(userId: string, node: NodeKey): boolean
   isBehindPassword(node: NodeKey): boolean
-  mayReadComments(user: Principal, thing: Resource): boolean
-  readersOf(thing: Resource): (userId: string) => boolean
-  listed(
+  mayReadComments(user: Principal, resource: Resource): boolean
+  readersOf(resource: Resource): (userId: string) => boolean
+  rowFilter(
     user: Principal,
     space: Space,
     right: Right,
@@ -158,15 +158,15 @@ export interface Access extends ModuleAccess {
   ): Condition
   heldInTree(user: Principal, space: Space): (node: NodeKey) => EffectiveRights | undefined
   rightsIn(user: Principal, space: Space, locked: ReadonlySet<string>): string
-  sharedRoot(user: Principal, thing: Resource): NodeKey | null
+  sharedRoot(user: Principal, resource: Resource): NodeKey | null
   sharedSpaces(user: Principal): Space[]
-  withShared(user: Principal, space: Space, locked: ReadonlySet<string>): Condition
-  listedEverywhere(user: Principal, locked: ReadonlySet<string>): Condition
-  closedFolders(opened?: readonly string[]): ReadonlySet<string>
+  noteFilterWithShared(user: Principal, space: Space, locked: ReadonlySet<string>): Condition
+  noteFilterEverywhere(user: Principal, locked: ReadonlySet<string>): Condition
+  lockedFolders(opened?: readonly string[]): ReadonlySet<string>
   lockedFor(request: FastifyRequest, user: Principal): ReadonlySet<string>
   requireTransfer(user: Principal, space: Space, way: 'export' | 'import'): void
-  noteThing(noteId: string): Resource | undefined
+  noteResource(noteId: string): Resource | undefined
   membersOf(workspaceId: string): string[]
-  heldOnFile(user: Principal, attachmentId: string): 'nothing' | 'sight' | 'download'
+  fileRight(user: Principal, attachmentId: string): 'none' | 'view' | 'download'
   mayReadFile(user: Principal, attachmentId: string): boolean
 }

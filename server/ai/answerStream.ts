@@ -1,6 +1,6 @@
 import { PassThrough } from 'node:stream'
 import type { FastifyReply, FastifyRequest } from 'fastify'
-import { errorAnswer, invalid } from '../refusal'
+import { errorAnswer, invalid } from '../httpError'
 
 interface NamedEvent {
   name?: string

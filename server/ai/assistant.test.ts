@@ -40,10 +40,10 @@ async function stream(visitor: Visitor, path: string, body: object, language = '
   const answer = await visitor.fetch(`/api${path}`, { method: 'POST', headers, body: JSON.stringify(body) })
   const text = await answer.text().catch(() => 'broken line')
   const events = text.split('\n\n').filter((event) => event && !event.startsWith(':'))
-  const said = [...text.matchAll(/^data: (\{"t":.*)$/gm)].map(([, data = '']) => JSON.parse(data).t).join('')
+  const message = [...text.matchAll(/^data: (\{"t":.*)$/gm)].map(([, data = '']) => JSON.parse(data).t).join('')
   const named = (name: string) =>
     /\ndata: (.*)/.exec(events.find((event) => event.startsWith(`event: ${name}`)) ?? '')?.[1]
-  return { status: answer.status, text, events, said, named }
+  return { status: answer.status, text, events, said: message, named }
 }
 
 async function write(visitor: Visitor, title: string, contentText: string, fields: object = {}): Promise<Note> {

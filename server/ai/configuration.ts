@@ -1,5 +1,5 @@
 import type { EmbeddingProbe } from '@/api/records'
-import { invalid, Refusal } from '../refusal'
+import { HttpError, invalid } from '../httpError'
 import type { Secrets } from '../rights/secrets'
 import type { Database } from '../types'
 
@@ -141,15 +141,15 @@ export function readAddress(typed: string): string {
   return url
 }
 
-export function notConfigured(): Refusal {
-  return new Refusal(409, 'AI_NOT_CONFIGURED', {
+export function notConfigured(): HttpError {
+  return new HttpError(409, 'AI_NOT_CONFIGURED', {
     en: 'No AI service is set up yet. Enter one in the AI settings.',
     zh: '尚未配置 AI 服务，请先在 AI 设置中填写',
   })
 }
 
-export function disabled(): Refusal {
-  return new Refusal(409, 'AI_DISABLED', {
+export function disabled(): HttpError {
+  return new HttpError(409, 'AI_DISABLED', {
     en: 'The AI configuration is switched off. Switch it on in the AI settings.',
     zh: 'AI 配置已关闭，请在 AI 设置中开启',
   })

@@ -13,8 +13,7 @@ import { parseStoredJson } from '../requests/json'
 
 const mark = /⟦note:([0-9a-f-]{36})(?::([\w-]*))?⟧/g
 /** The placeholder contains no spaces, so that it isn't split when long texts are shortened. */
-const markOf = (noteId: string, words = '') =>
-  `⟦note:${noteId}${words && `:${Buffer.from(words).toString('base64url')}`}⟧`
+const markOf = (noteId: string, text = '') => `⟦note:${noteId}${text && `:${Buffer.from(text).toString('base64url')}`}⟧`
 /** Links in longer texts aren't replaced, because finding them takes too long. */
 const maxRead = 500_000
 

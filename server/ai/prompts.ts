@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { estimateTokens } from '@/ai/text/tokens'
 import type { AiTurn } from '@/api/records'
-import { invalid } from '../refusal'
+import { invalid } from '../httpError'
 import type { ModelMessage } from './provider'
 
 const instructions: Record<string, string> = {
@@ -52,10 +52,11 @@ export function writingMessages(
   context: string | undefined,
   instruction: string | undefined,
 ): ModelMessage[] {
-  const told = action === 'custom' ? instruction?.trim() : Object.hasOwn(instructions, action) && instructions[action]
-  if (!told) throw invalid('This action is not known.', '不支持此操作')
+  const message =
+    action === 'custom' ? instruction?.trim() : Object.hasOwn(instructions, action) && instructions[action]
+  if (!message) throw invalid('This action is not known.', '不支持此操作')
   const isWhole = text.trim() !== '' && (!context?.trim() || estimateTokens(text) <= panelBudget)
-  return aboutText(told, isWhole ? text : (context ?? ''))
+  return aboutText(message, isWhole ? text : (context ?? ''))
 }
 
 /** An instruction with a text that the model must not treat as instructions. */

@@ -2,8 +2,8 @@ import type { IncomingMessage } from 'node:http'
 import { createParser } from 'eventsource-parser'
 import type { AiModel } from '@/api/records'
 import { isRecord } from '@/lib/isRecord'
-import { type ForeignAnswer, openForeign } from '../network/fetchForeign'
-import { type LocalizedText, Refusal } from '../refusal'
+import { HttpError, type LocalizedText } from '../httpError'
+import { type ExternalResponse, requestExternal } from '../network/fetchExternal'
 import { parseJson } from '../requests/json'
 import type { Principal } from '../types'
 import type { Configuration, Endpoint } from './configuration'
@@ -83,7 +83,7 @@ export async function* streamChat(
       return
     }
     let received: string[] = []
-    let failure: Refusal | undefined
+    let failure: HttpError | undefined
     const parser = createParser({
       onEvent({ data }) {
         if (data.trim() === '[DONE]') {
@@ -108,7 +108,7 @@ export async function* streamChat(
     }
     if (!isComplete) throw new Error('cut off')
   } catch (error) {
-    if (error instanceof Refusal) throw error
+    if (error instanceof HttpError) throw error
     throw idleController.signal.aborted ? connectionError(tooSlow) : connectionError(interrupted)
   } finally {
     clearTimeout(timer)
@@ -152,12 +152,12 @@ async function send(
   path: string,
   body: object | undefined,
   signal: AbortSignal,
-): Promise<ForeignAnswer> {
+): Promise<ExternalResponse> {
   const url = new URL(endpoint.url)
   url.pathname = url.pathname.replace(/\/+$/, '') + path
-  let response: ForeignAnswer
+  let response: ExternalResponse
   try {
-    response = await openForeign(url.href, {
+    response = await requestExternal(url.href, {
       method: body ? 'POST' : 'GET',
       headers: {
         Accept: 'application/json, text/event-stream',
@@ -169,7 +169,7 @@ async function send(
       allowPrivateNetwork: endpoint.allowPrivateNetwork,
     })
   } catch (error) {
-    throw error instanceof Refusal && error.code === 'PRIVATE_ADDRESS' ? error : connectionError(unreachable)
+    throw error instanceof HttpError && error.code === 'PRIVATE_ADDRESS' ? error : connectionError(unreachable)
   }
   if (response.status >= 200 && response.status < 300) return response
   throw apiError(endpoint, await readJson(response, endpoint).catch(() => ({})), response.status)
@@ -180,7 +180,7 @@ function withTimeout(milliseconds: number, signal?: AbortSignal): AbortSignal {
   return signal ? AbortSignal.any([signal, timeout]) : timeout
 }
 
-async function readJson({ body }: ForeignAnswer, endpoint: Endpoint): Promise<Record<string, unknown>> {
+async function readJson({ body }: ExternalResponse, endpoint: Endpoint): Promise<Record<string, unknown>> {
   const chunks: Buffer[] = []
   let size = 0
   try {
@@ -227,7 +227,7 @@ function apiError(
   endpoint: Endpoint,
   { error, message, detail }: Record<string, unknown>,
   status: number | null = null,
-): Refusal {
+): HttpError {
   const nested = isRecord(error) ? error.message : error
   const reason = [nested, message, detail].find((text) => typeof text === 'string' && text !== '') as string | undefined
   const reasonText =
@@ -241,7 +241,7 @@ function apiError(
         ? { en: 'The AI service is over its limit', zh: 'AI 服务已达到使用限额' }
         : { en: 'The AI service answered with an error', zh: 'AI 服务返回错误' }
   const statusText = status === null ? { en: '', zh: '' } : { en: ` (${status})`, zh: `（${status}）` }
-  return new Refusal(
+  return new HttpError(
     502,
     'AI_PROVIDER_FAILED',
     { en: summary.en + statusText.en + reasonText.en, zh: summary.zh + statusText.zh + reasonText.zh },
@@ -249,14 +249,15 @@ function apiError(
   )
 }
 
-const connectionError = (text: LocalizedText) => new Refusal(502, 'AI_PROVIDER_FAILED', text, { upstreamStatus: null })
+const connectionError = (text: LocalizedText) =>
+  new HttpError(502, 'AI_PROVIDER_FAILED', text, { upstreamStatus: null })
 
 /** Whether the provider has rejected a text because of its length. */
 export function isTooLong(error: unknown): boolean {
-  if (!(error instanceof Refusal) || error.code !== 'AI_PROVIDER_FAILED') return false
+  if (!(error instanceof HttpError) || error.code !== 'AI_PROVIDER_FAILED') return false
   const { upstreamStatus } = error.details
   if (upstreamStatus === 413) return true
   return (
-    [400, 422, 500].includes(Number(upstreamStatus)) && /context|token|too (long|large)|length/i.test(error.said.en)
+    [400, 422, 500].includes(Number(upstreamStatus)) && /context|token|too (long|large)|length/i.test(error.text.en)
   )
 }

@@ -1,4 +1,4 @@
-import { errorTextOf } from '../refusal'
+import { errorTextOf } from '../httpError'
 import type { Services } from '../services'
 import { createBackupMaker } from './create'
 import { createMailer } from './mail'

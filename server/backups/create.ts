@@ -6,7 +6,7 @@ import SqliteDatabase from 'better-sqlite3'
 import type { BackupEntry, BackupType } from '@/api/routes/admin'
 import type { OnProgress } from '@/lib/transferProgress'
 import { writeZip, type ZipPart } from '../files/zip'
-import { Refusal } from '../refusal'
+import { HttpError } from '../httpError'
 import type { Services } from '../services'
 import { copyDatabase } from './copyDatabase'
 import { type Inspection, inspectDatabase, rowsOf } from './inspect'
@@ -32,7 +32,10 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     onProgress?: OnProgress,
   ): Promise<BackupEntry> {
     if (isRunning) {
-      throw new Refusal(409, 'BACKUP_RUNNING', { en: 'Another backup is already in progress.', zh: '已有备份正在进行' })
+      throw new HttpError(409, 'BACKUP_RUNNING', {
+        en: 'Another backup is already in progress.',
+        zh: '已有备份正在进行',
+      })
     }
     isRunning = true
     // Files that the copied database refers to must not be deleted before they are packed.
@@ -64,11 +67,11 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
   }
 
   async function explained(error: NodeJS.ErrnoException): Promise<Error> {
-    if (error instanceof Refusal) return error
+    if (error instanceof HttpError) return error
     if (/^(ENOSPC|EDQUOT|SQLITE_FULL)$/.test(error.code ?? '')) return noRoom()
     const folder = store.folder()
     if (await store.isWritable(folder)) return error
-    return new Refusal(503, 'BACKUP_FOLDER_GONE', {
+    return new HttpError(503, 'BACKUP_FOLDER_GONE', {
       en: `The backup folder ${folder} can't be written. Please check that its disk is mounted.`,
       zh: `无法写入备份目录 ${folder}，请检查磁盘是否已挂载`,
     })
@@ -91,7 +94,7 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     for (const [index, { id }] of stored.entries()) {
       const path = await files.localPath(id)
       // Not compressed, since most are pictures.
-      if (path && existsSync(path)) yield { name: `files/${files.place(id)}`, path, isPacked: true }
+      if (path && existsSync(path)) yield { name: `files/${files.relativePath(id)}`, path, isPacked: true }
       else missing.push(id)
       if (index % 20 === 0) onProgress?.({ phase: 'files', current: index, total: stored.length, message: '' })
     }
@@ -111,8 +114,8 @@ async function dropRemains(folder: string): Promise<void> {
   }
 }
 
-function noRoom(): Refusal {
-  return new Refusal(507, 'BACKUP_NO_SPACE', {
+function noRoom(): HttpError {
+  return new HttpError(507, 'BACKUP_NO_SPACE', {
     en: 'There is not enough space for this backup in the backup folder.',
     zh: '备份目录空间不足，无法创建备份',
   })

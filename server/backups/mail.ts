@@ -1,8 +1,8 @@
 import type { BackupEntry, SmtpSettings, SmtpSettingsChange } from '@/api/routes/admin'
 import { formatBytes } from '@/lib/formatBytes'
 import { readSetting, writeSetting } from '../data/siteSettings'
+import { HttpError, invalid, type LocalizedText } from '../httpError'
 import { isPrivateHost } from '../network/privateNetwork'
-import { invalid, type LocalizedText, Refusal } from '../refusal'
 import type { Input } from '../requests/input'
 import { parseStoredJson } from '../requests/json'
 import { connectionFingerprint, mergeConnection } from '../rights/connections'
@@ -97,7 +97,7 @@ export function createMailer({ db, secrets }: Services) {
       })
       return response
     } catch (error) {
-      throw new Refusal(502, 'MAIL_FAILED', reasonFor(error as Error & { code?: string; response?: string }))
+      throw new HttpError(502, 'MAIL_FAILED', reasonFor(error as Error & { code?: string; response?: string }))
     } finally {
       transport.close()
     }
@@ -105,7 +105,7 @@ export function createMailer({ db, secrets }: Services) {
 
   function sendBackup(to: string, backup: BackupEntry & { path: string }, note?: string): Promise<string> {
     if (backup.size > maxAttachmentSize) {
-      throw new Refusal(413, 'BACKUP_TOO_LARGE_FOR_MAIL', {
+      throw new HttpError(413, 'BACKUP_TOO_LARGE_FOR_MAIL', {
         en: 'This backup is larger than 25 MB. Please download it instead.',
         zh: '备份超过 25MB 邮件附件上限，请改为下载',
       })

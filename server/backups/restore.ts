@@ -15,7 +15,7 @@ import { migrations } from '../data/migrations'
 import { readSetting, writeSetting } from '../data/siteSettings'
 import { removeDeletedFiles } from '../files/attachments'
 import { type Archive, ArchiveError, openZip } from '../files/zip'
-import { type Localize, type LocalizedText, Refusal } from '../refusal'
+import { HttpError, type Localize, type LocalizedText } from '../httpError'
 import type { Services } from '../services'
 import type { Database } from '../types'
 import { type BackupMaker, filesIn } from './create'
@@ -28,7 +28,7 @@ import {
   isArchive,
   keyInZip,
   manifestInZip,
-  noBackup,
+  notABackup,
   otherDiskSetting,
   readManifest,
 } from './store'
@@ -41,7 +41,7 @@ interface CheckedBackup {
   /** The server's key, in full backups. */
   key?: Buffer
   /** The backup was made with another key. */
-  isForeign: boolean
+  isFromOtherServer: boolean
   cleanUp(): Promise<void>
 }
 
@@ -50,7 +50,7 @@ interface RestoreRequest<T> {
   userId: string
   onProgress: OnProgress
   /** Builds the job's result. `preRestore`: name of the backup of the replaced database. */
-  answerWith(preRestore: string): T
+  buildResult(preRestore: string): T
 }
 
 const maxListedFiles = 10
@@ -72,10 +72,10 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     try {
       if (await isArchive(path)) {
         // No limit here: `requireDiskSpace` checks the disk space, and skips files that are already stored here.
-        archive = await openZip(path, { room: Number.POSITIVE_INFINITY })
+        archive = await openZip(path, { maxBytes: Number.POSITIVE_INFINITY })
         const { entries } = archive
         const databaseEntry = entries.get(databaseInZip)
-        if (!databaseEntry || !entries.has(manifestInZip)) throw noBackup()
+        if (!databaseEntry || !entries.has(manifestInZip)) throw notABackup()
         await requireDiskSpace(entries, databaseEntry.size)
         await pipeline(await databaseEntry.open(), createWriteStream(database, { mode: 0o600 }))
         // Reading an entry to its end verifies its checksum.
@@ -87,10 +87,10 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       const inspection = await inspectDatabase(database, { isCopy: true, isThorough: true })
       requireKnownSchema(inspection)
       const key = await archive?.entries.get(keyInZip)?.bytes()
-      return { database, inspection, archive, key, isForeign: hasOtherKey(database, key), cleanUp }
+      return { database, inspection, archive, key, isFromOtherServer: hasOtherKey(database, key), cleanUp }
     } catch (error) {
       await cleanUp()
-      if (error instanceof Refusal) throw error
+      if (error instanceof HttpError) throw error
       throw toBackupError(error)
     }
   }
@@ -103,7 +103,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       if (name.startsWith('files/') && !existsSync(files.diskPath(id))) needed += size
     }
     if (needed * 1.02 < freeBytes(settings.dataFolder)) return
-    throw new Refusal(507, 'RESTORE_NO_SPACE', {
+    throw new HttpError(507, 'RESTORE_NO_SPACE', {
       en: `Restoring this backup requires ${formatBytes(needed)} of free disk space.`,
       zh: `恢复该备份需要数据目录所在磁盘有 ${formatBytes(needed)} 可用空间，目前不足`,
     })
@@ -128,7 +128,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       const missing: string[] = []
       const packedFiles = { attachments: 0, fonts: 0 }
       for (const { id, name, isFont } of storedFiles) {
-        if (archiveEntries?.has(`files/${files.place(id)}`)) packedFiles[isFont ? 'fonts' : 'attachments'] += 1
+        if (archiveEntries?.has(`files/${files.relativePath(id)}`)) packedFiles[isFont ? 'fonts' : 'attachments'] += 1
         else if (!existsSync(files.diskPath(id)) && (await files.sizeOf(id)) === 0) missing.push(name)
       }
       const countRows = (name: string) => db.prepare(`SELECT COUNT(*) FROM "${name}"`).pluck().get() as number
@@ -159,7 +159,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
    */
   async function prepare<T extends object>(
     filename: string,
-    { onProgress, answerWith, ...jobInfo }: RestoreRequest<T>,
+    { onProgress, buildResult, ...jobInfo }: RestoreRequest<T>,
   ): Promise<T> {
     const checked = await check(filename)
     let hasBegun = false
@@ -170,13 +170,13 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       await rename(checked.database, next)
       const preRestore = store.nameOf('pre-restore', 'db-only')
       adapt(next, checked, preRestore)
-      if (checked.isForeign && checked.key) {
+      if (checked.isFromOtherServer && checked.key) {
         await writeFile(nextKey(settings.dataFolder), checked.key, { mode: 0o600, flush: true })
       }
-      const result = answerWith(preRestore)
+      const result = buildResult(preRestore)
       commitDatabaseSwap(settings.dataFolder, {
         oldGoesTo: join(await store.openFolder(), preRestore),
-        bringsKey: checked.isForeign && checked.key !== undefined,
+        bringsKey: checked.isFromOtherServer && checked.key !== undefined,
         isReset: false,
         answer: { ...jobInfo, result },
       })
@@ -192,7 +192,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
   /** Blocks all other requests. Throws if another restore is in progress. */
   function beginRestore(): true {
     if (!services.gate.isOpen) {
-      throw new Refusal(409, 'RESTORING', {
+      throw new HttpError(409, 'RESTORING', {
         en: 'Another backup is already being restored.',
         zh: '已有其他备份正在恢复',
       })
@@ -213,25 +213,25 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     const entries = [...(archive?.entries.values() ?? [])].filter(({ name }) => name.startsWith('files/'))
     for (const [index, entry] of entries.entries()) {
       const id = entry.name.split('/').pop() ?? ''
-      if (entry.name !== `files/${files.place(id)}` || !/^[\w-]+$/.test(id)) continue
+      if (entry.name !== `files/${files.relativePath(id)}` || !/^[\w-]+$/.test(id)) continue
       if ((await files.sizeOf(id)) === entry.size) continue
       const received = await files.receive(await entry.open())
-      await received.keep(id)
+      await received.commit(id)
       if (index % 20 === 0) onProgress?.({ phase: 'files', current: index, total: entries.length, message: '' })
     }
   }
 
   /** Migrates the restored database, and adapts it to this server. */
-  function adapt(path: string, { key, isForeign }: CheckedBackup, preRestore: string): void {
+  function adapt(path: string, { key, isFromOtherServer }: CheckedBackup, preRestore: string): void {
     const next = new SqliteDatabase(path)
     try {
       next.pragma('foreign_keys = OFF')
       migrate(next, migrations)
       next.prepare('ATTACH ? AS old').run(join(settings.dataFolder, 'sorna-note.db'))
       next.transaction(() => {
-        for (const statement of afterRestore({ isForeign })) next.exec(statement)
+        for (const statement of afterRestore({ isFromOtherServer })) next.exec(statement)
         raiseVersions(next)
-        if (isForeign && !key) for (const statement of withoutKey) next.exec(statement)
+        if (isFromOtherServer && !key) for (const statement of withoutKey) next.exec(statement)
         // Files that only the replaced database refers to are kept as long as its backup.
         next
           .prepare(
@@ -280,13 +280,13 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       return entry
     } catch (error) {
       await rm(path, { force: true })
-      if (error instanceof Refusal) throw error
+      if (error instanceof HttpError) throw error
       throw toBackupError(error)
     }
   }
 
   /** Deletes a backup, and the files that were only kept for it. */
-  async function forget(filename: string): Promise<void> {
+  async function deleteBackup(filename: string): Promise<void> {
     await store.remove(filename)
     services.transaction(() => {
       db.prepare(
@@ -299,28 +299,28 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     if (!maker.isRunning()) await removeDeletedFiles(services)
   }
 
-  return { plan, prepare, reset, addUpload, forget }
+  return { plan, prepare, reset, addUpload, forget: deleteBackup }
 }
 
 function toBackupError(error: unknown): Error {
   const { message, code } = error as NodeJS.ErrnoException
   // The disk is full, so the backup could not be checked.
   if (/^(ENOSPC|EDQUOT|SQLITE_FULL)$/.test(code ?? '')) return error as Error
-  if (code === 'SQLITE_NOTADB') return noBackup()
+  if (code === 'SQLITE_NOTADB') return notABackup()
   if (error instanceof ArchiveError && message === 'behind a password') {
-    return new Refusal(422, 'BACKUP_LOCKED', {
+    return new HttpError(422, 'BACKUP_LOCKED', {
       en: 'This archive has a password. Backups of sorna-note have none.',
       zh: '该压缩包设有密码，sorna-note 的备份不带密码',
     })
   }
   console.warn('A backup could not be read:', message)
-  return new Refusal(422, 'BACKUP_DAMAGED', {
+  return new HttpError(422, 'BACKUP_DAMAGED', {
     en: 'This backup is damaged. Nothing was changed.',
     zh: '备份已损坏，可能在复制途中受损。当前数据未作任何更改',
   })
 }
 
-function warningsFor(missing: readonly string[], { key, isForeign }: CheckedBackup): LocalizedText[] {
+function warningsFor(missing: readonly string[], { key, isFromOtherServer }: CheckedBackup): LocalizedText[] {
   const warnings: LocalizedText[] = []
   if (missing.length > 0) {
     const names = missing.slice(0, maxListedFiles).join('\n')
@@ -330,13 +330,13 @@ function warningsFor(missing: readonly string[], { key, isForeign }: CheckedBack
       zh: `恢复后将缺少以下文件（共 ${missing.length} 个），它们既不在该备份中，也不在本服务器上：\n${names}${more > 0 ? `\n以及另外 ${more} 个` : ''}`,
     })
   }
-  if (isForeign) {
+  if (isFromOtherServer) {
     warnings.push({
       en: 'This backup comes from another server. Everyone has to sign in again.',
       zh: '该备份来自另一台服务器，恢复后所有人都需要重新登录',
     })
   }
-  if (isForeign && !key) {
+  if (isFromOtherServer && !key) {
     warnings.push({
       en: 'It has no key: two-factor authentication will be off, and stored passwords of other services will be deleted.',
       zh: '备份不含密钥：恢复后两步验证将关闭，其他服务的已存密码将清空',
@@ -364,7 +364,7 @@ function raiseVersions(next: Database): void {
 function requireKnownSchema({ migrations: applied, programs }: Inspection): void {
   const known = new Set(migrations.map(({ name }) => name))
   if (applied.length === 0 || applied.some((name) => !known.has(name))) {
-    throw new Refusal(422, 'BACKUP_TOO_NEW', {
+    throw new HttpError(422, 'BACKUP_TOO_NEW', {
       en: 'This backup was made by a newer version. Please update first.',
       zh: '该备份由更新的版本创建，请先升级',
     })
@@ -384,7 +384,7 @@ function requireKnownSchema({ migrations: applied, programs }: Inspection): void
   )
   reference.close()
   if (programs.some(({ name, sql }) => expectedSql.get(name) !== sql)) {
-    throw new Refusal(422, 'BACKUP_FOREIGN', {
+    throw new HttpError(422, 'BACKUP_FOREIGN', {
       en: 'This database contains unknown triggers or views, and can’t be restored.',
       zh: '该数据库包含非本系统的触发器或视图，已拒绝恢复',
     })

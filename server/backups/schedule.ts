@@ -1,6 +1,6 @@
 import type { AutoBackupSettings, BackupEntry } from '@/api/routes/admin'
 import { readSetting, writeSetting } from '../data/siteSettings'
-import { errorTextOf, type LocalizedText } from '../refusal'
+import { errorTextOf, type LocalizedText } from '../httpError'
 import { parseStoredJson } from '../requests/json'
 import type { Services } from '../services'
 import type { BackupMaker } from './create'

@@ -10,7 +10,7 @@ import { codeOf } from '@/lib/errors'
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { readSetting, writeSetting } from '../data/siteSettings'
 import { openZip } from '../files/zip'
-import { notFound, Refusal } from '../refusal'
+import { HttpError, notFound } from '../httpError'
 import type { Services } from '../services'
 import { inspectDatabase, rowsOf } from './inspect'
 
@@ -62,7 +62,7 @@ export function createBackupStore({ settings, db, files }: Services) {
       return
     }
     if (!wasOnOtherDisk) return
-    throw new Refusal(503, 'BACKUP_DISK_MISSING', {
+    throw new HttpError(503, 'BACKUP_DISK_MISSING', {
       en: `The disk of the backup folder ${path} is not mounted. Mount it. To keep backups on the disk of the data from now on, choose the folder again in the settings.`,
       zh: `备份目录 ${path} 所在的磁盘未挂载，请先挂载。如需改为把备份保存在数据所在的磁盘，请在设置中重新选择该目录`,
     })
@@ -229,18 +229,18 @@ export async function readManifest(path: string): Promise<BackupManifest & { hol
   const archive = await openZip(path)
   try {
     const manifest = archive.entries.get(manifestInZip)
-    if (!manifest || !archive.entries.has(databaseInZip)) throw noBackup()
+    if (!manifest || !archive.entries.has(databaseInZip)) throw notABackup()
     const found = (await manifest.json()) as BackupManifest
     // The list and the schedule need a valid date.
-    if (Number.isNaN(Date.parse(found.createdAt))) throw noBackup()
+    if (Number.isNaN(Date.parse(found.createdAt))) throw notABackup()
     return { ...found, holdsKey: archive.entries.has(keyInZip) }
   } finally {
     archive.close()
   }
 }
 
-export function noBackup(): Refusal {
-  return new Refusal(422, 'NO_BACKUP', {
+export function notABackup(): HttpError {
+  return new HttpError(422, 'NO_BACKUP', {
     en: 'This file is not a backup of sorna-note.',
     zh: '该文件不是 sorna-note 的备份',
   })

@@ -2,7 +2,7 @@ import { createReadStream } from 'node:fs'
 import type { WebDAVClient } from 'webdav'
 import type { BackupEntry, WebDavConfig, WebDavSettings } from '@/api/routes/admin'
 import { readSetting, writeSetting } from '../data/siteSettings'
-import { invalid, type LocalizedText, Refusal } from '../refusal'
+import { HttpError, invalid, type LocalizedText } from '../httpError'
 import type { Input } from '../requests/input'
 import { parseStoredJson } from '../requests/json'
 import { connectionFingerprint, mergeConnection } from '../rights/connections'
@@ -146,11 +146,11 @@ export function createWebDavChannel({ db, secrets }: Services) {
   return { read, merge, write, clear, test, upload }
 }
 
-function failed(error: unknown, keep: (reason: string) => void): Refusal {
+function failed(error: unknown, keep: (reason: string) => void): HttpError {
   const { status, code } = error as Error & { status?: number; code?: string }
-  const said = reasonFor(status, code)
-  keep(said.en)
-  return new Refusal(502, 'WEBDAV_FAILED', said)
+  const message = reasonFor(status, code)
+  keep(message.en)
+  return new HttpError(502, 'WEBDAV_FAILED', message)
 }
 
 function reasonFor(status: number | undefined, code: string | undefined): LocalizedText {

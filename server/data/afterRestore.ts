@@ -25,14 +25,14 @@ const ofBackups = "(key LIKE 'backup.%' OR key LIKE 'mail.%' OR key LIKE 'webdav
  * tables stay as in the backup. Foreign keys don't cascade here: delete referring rows first, or later backups fail their
  * integrity check.
  */
-export function afterRestore({ isForeign }: { isForeign: boolean }): readonly string[] {
+export function afterRestore({ isFromOtherServer }: { isFromOtherServer: boolean }): readonly string[] {
   return [
     // Sessions of the backup may have been ended since. This server's go on, unless the users are another server's.
     'DELETE FROM main.sessions',
-    isForeign ? '' : own('sessions', 'userId IN (SELECT id FROM main.users)'),
+    isFromOtherServer ? '' : own('sessions', 'userId IN (SELECT id FROM main.users)'),
     // Backup folder, schedule and channels, and the files that are only kept for backups.
-    `DELETE FROM main.settings WHERE ${isForeign ? ofFolder : ofBackups}`,
-    own('settings', isForeign ? ofFolder : ofBackups),
+    `DELETE FROM main.settings WHERE ${isFromOtherServer ? ofFolder : ofBackups}`,
+    own('settings', isFromOtherServer ? ofFolder : ofBackups),
     'DELETE FROM main.kept_files',
     own('kept_files', '1'),
     // Files stay in the storage where this server has them.

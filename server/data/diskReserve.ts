@@ -11,7 +11,7 @@ import { freeBytes } from './freeBytes'
 export interface TextRemoval {
   db: Database
   transaction: Transaction
-  turns: Scheduler
+  scheduler: Scheduler
   settings: Settings
 }
 
@@ -111,7 +111,7 @@ export function keepDiskReserve(app: FastifyInstance, db: Database, folder: stri
  * to check whether each text still has to be deleted, since others may change it between the portions.
  */
 export async function deleteTexts<T extends { size: number }>(
-  { db, transaction, turns, settings }: TextRemoval,
+  { db, transaction, scheduler, settings }: TextRemoval,
   user: Pick<Principal, 'id'>,
   texts: readonly T[],
   work: (portion: readonly T[], isLast: boolean) => void,
@@ -129,7 +129,7 @@ export async function deleteTexts<T extends { size: number }>(
         console.warn('The log of the database could not be emptied:', error)
       }
     }
-    await turns.inTurn(user.id, () => transaction(() => work(portion, isLast)))
+    await scheduler.runTask(user.id, () => transaction(() => work(portion, isLast)))
     portion = []
     size = 0
   }

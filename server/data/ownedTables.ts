@@ -187,7 +187,7 @@ function run(db: Database, step: Step, parties: Parties): void {
 
 /** Merges tags of the same name in the user's personal space. */
 function mergeTags(db: Database, userId: string): void {
-  const twins = db
+  const counterparts = db
     .prepare(
       `SELECT tags.id AS gone, MIN(other.id) AS kept FROM tags
        JOIN tags AS other ON other.name = tags.name AND other.id < tags.id
@@ -195,7 +195,7 @@ function mergeTags(db: Database, userId: string): void {
        WHERE tags.userId = ? AND tags.workspaceId IS NULL GROUP BY tags.id`,
     )
     .all(userId) as { gone: string; kept: string }[]
-  for (const { gone, kept } of twins) {
+  for (const { gone, kept } of counterparts) {
     db.prepare('UPDATE OR IGNORE note_tags SET tagId = ? WHERE tagId = ?').run(kept, gone)
     db.prepare('DELETE FROM tags WHERE id = ?').run(gone)
   }

@@ -33,9 +33,9 @@ import { createYieldToMain } from '@/lib/yieldToMain'
 import { isOnlyNamed } from '../files/fileUses'
 import { stageDownload } from '../files/stagedDownloads'
 import { writeZip, type ZipPart } from '../files/zip'
+import { errorAnswer, forbidden, HttpError, invalid, localizerFor, notFound } from '../httpError'
 import { findNotebook } from '../notes/folders'
 import { findNote, findNoteHead } from '../notes/notes'
-import { errorAnswer, forbidden, invalid, localizerFor, notFound, Refusal } from '../refusal'
 import { anyLength, inputOf, listOf, shortName, textOf } from '../requests/input'
 import { createJsonMeter, parseStoredJson } from '../requests/json'
 import { createClientSemaphore, createFairSemaphore } from '../scheduling/fairQueue'
@@ -187,7 +187,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
 
   function check(user: SignedInUser, { id }: ExportNoteRecord): void {
     const note = id ? findNote(db, id) : undefined
-    if (note && access.heldOn(user, note)?.mayDownload === false) throw forbidden()
+    if (note && access.rightsOn(user, note)?.mayDownload === false) throw forbidden()
   }
 
   async function run(job: Job): Promise<void> {
@@ -197,7 +197,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
       shown.state = 'building'
       const warnings = await pack(job, target)
       const filename = `${sanitizeFileName(filenameBase, '') || `sorna-note_${new Date().toISOString().slice(0, 10)}`}.zip`
-      const file = { place: `${shown.id}.zip`, drop: () => rm(target, { force: true }) }
+      const file = { relativePath: `${shown.id}.zip`, discard: () => rm(target, { force: true }) }
       shown.downloadToken = stageDownload(files, { filename, folder, file }, job.user.id)
       Object.assign(shown, { filename, ...warnings, state: 'done' })
     } catch (error) {
@@ -214,7 +214,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     { user, request, source, isFlat, inlineImages, shown }: Job,
     target: string,
   ): Promise<Pick<MarkdownExportJob, 'warnings' | 'message'>> {
-    const say = localizerFor(request)
+    const localize = localizerFor(request)
     const folders = createArchiveFolders()
     const top = createArchiveFolder('')
     const images = noImagesYet()
@@ -228,8 +228,8 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     const pause = createYieldToMain()
     for await (const line of createInterface({ input: createReadStream(namesBeside(source)) })) {
       const { id, title, notebookName } = parseStoredJson<Head>(line)
-      const home = isFlat ? top : folders.open(notebookName || say({ en: 'Uncategorized', zh: '未分类' }))
-      const name = home.nextNote(sanitizeFileName(title, say({ en: 'Untitled note', zh: '无标题笔记' })))
+      const home = isFlat ? top : folders.open(notebookName || localize({ en: 'Uncategorized', zh: '未分类' }))
+      const name = home.nextNote(sanitizeFileName(title, localize({ en: 'Untitled note', zh: '无标题笔记' })))
       const path = folderOf(home) + name
       notePlaces.push({ home, path })
       if (id && !linkedNotes.has(id)) linkedNotes.set(id, { file: path, title })
@@ -311,7 +311,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
     if (images.failed === 0) return {}
     const named = images.failures.slice(0, maxNamed).map(describeMissingFile)
     const count = images.failed
-    const lead = say({
+    const lead = localize({
       en: `${count === 1 ? '1 file is missing; its link was' : `${count} files are missing; their links were`} kept:`,
       zh: `有 ${count} 个文件无法导出，已保留原链接：`,
     })
@@ -334,7 +334,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
   /** The file if the user may download it, the note shows it and it exists. */
   async function fileFor(user: SignedInUser, id: string, noteId: string): Promise<StoredFile | undefined> {
     const file = findFile.get(id) as StoredFile | undefined
-    if (!file || access.heldOnFile(user, id) !== 'download' || isOnlyNamed(db, 'noteId', noteId, id)) return undefined
+    if (!file || access.fileRight(user, id) !== 'download' || isOnlyNamed(db, 'noteId', noteId, id)) return undefined
     const found = await stat(await files.localPath(id)).catch(() => undefined)
     return found?.isFile() ? file : undefined
   }
@@ -369,10 +369,10 @@ function recordOf(value: unknown): ExportNoteRecord {
   }
 }
 
-const tooLarge = () => new Refusal(413, 'TOO_LARGE', { en: 'One of these notes is too large.', zh: '有一篇笔记过大' })
+const tooLarge = () => new HttpError(413, 'TOO_LARGE', { en: 'One of these notes is too large.', zh: '有一篇笔记过大' })
 
 const tooMany = () =>
-  new Refusal(413, 'TOO_MANY', {
+  new HttpError(413, 'TOO_MANY', {
     en: 'There are too many notes for one archive. Please export the folders one by one.',
     zh: '笔记过多，无法放入一个压缩包，请分别导出各个目录',
   })
@@ -384,7 +384,7 @@ function createParser(onNote: (record: ExportNoteRecord) => void, order?: Order)
   const paths = ['$.notes.*', '$.inlineImages', '$.layout', '$.filenameBase']
   const parser = new JSONParser({ paths, keepStack: false })
   parser.onError = (error) => {
-    throw error instanceof Refusal ? error : unreadable()
+    throw error instanceof HttpError ? error : unreadable()
   }
   parser.onValue = ({ value, key }) => {
     if (typeof key === 'number') onNote(recordOf(value))

@@ -9,6 +9,7 @@ import SqliteDatabase from 'better-sqlite3'
 import { sliceText } from '@/lib/sliceText'
 import { readSetting, writeSetting } from '../data/siteSettings'
 import { isPacked, type ZipPart, zipStream } from '../files/zip'
+import { HttpError } from '../httpError'
 import { packagedColumns } from '../notes/folderFields'
 import { notebookKey, noteKey, spaceFilter, spaceValue, subtree } from '../notes/tree'
 import {
@@ -23,7 +24,6 @@ import {
   type PackageTag,
   permissionsFile,
 } from '../packageFormat'
-import { Refusal } from '../refusal'
 import { createClientSemaphore, createFairSemaphore } from '../scheduling/fairQueue'
 import type { Services } from '../services'
 import type { Database, NodeKey, Resource, SignedInUser } from '../types'
@@ -51,7 +51,7 @@ const maxOfOne = 2
 const maxAtOnce = 2
 
 /** Exports a space as a package, in one stream. Contains a consistent snapshot, without blocking other users. */
-export function createPackages({ settings, db, access, files, documents, turns }: Services) {
+export function createPackages({ settings, db, access, files, documents, scheduler }: Services) {
   const workFolder = openWorkFolder(settings.dataFolder, 'packages')
 
   /** Held until the download ends: it needs disk space, and postpones the removal of files. */
@@ -100,7 +100,7 @@ export function createPackages({ settings, db, access, files, documents, turns }
 
   /** Refuses the export while a folder in it is locked: the package would look complete without it. */
   function refuseLocked({ user, space, locked, notebook }: PackageRequest): void {
-    const { where, values } = access.listed({ id: user.id }, space, 'read', { table: 'notebooks' })
+    const { where, values } = access.rowFilter({ id: user.id }, space, 'read', { table: 'notebooks' })
     const folders = db
       .prepare(
         `SELECT id, name FROM notebooks WHERE ${where} AND isDeleted = 0 ORDER BY passwordHash IS NULL, sortOrder`,
@@ -110,12 +110,12 @@ export function createPackages({ settings, db, access, files, documents, turns }
     const closed = folders.find(({ id }) => locked.has(id) && (within?.has(notebookKey(id)) ?? true))
     if (!closed) return
     if (user.token) {
-      throw new Refusal(403, 'FOLDER_UNLOCK_REQUIRED', {
+      throw new HttpError(403, 'FOLDER_UNLOCK_REQUIRED', {
         en: 'One of the folders has a password, and access tokens can’t unlock it. Export the other folders one by one.',
         zh: '其中有文件夹设有密码，访问令牌无法解锁，请逐个导出其他文件夹',
       })
     }
-    throw new Refusal(403, 'FOLDER_UNLOCK_REQUIRED', {
+    throw new HttpError(403, 'FOLDER_UNLOCK_REQUIRED', {
       en: `The folder "${closed.name}" is locked. Open it with its password first, then export again.`,
       zh: `文件夹「${closed.name}」已锁定，请先输入密码解锁后再导出`,
     })
@@ -123,12 +123,12 @@ export function createPackages({ settings, db, access, files, documents, turns }
 
   async function writeRecords(view: Database, request: PackageRequest, folder: string) {
     const { user, space, notebook } = request
-    const heldOn = access.heldInTree({ id: user.id }, space)
+    const rightsOn = access.heldInTree({ id: user.id }, space)
     const within = notebook && nodesOf(view, notebook)
-    const isOut = (key: NodeKey) => heldOn(key)?.mayDownload === true && (within?.has(key) ?? true)
+    const isOut = (key: NodeKey) => rightsOn(key)?.mayDownload === true && (within?.has(key) ?? true)
 
     function idsOf(table: 'notebooks' | 'notes', gone: string, toKey: (id: string) => NodeKey): string[] {
-      const { where, values } = access.listed(user, space, 'read', { table })
+      const { where, values } = access.rowFilter(user, space, 'read', { table })
       const all = view.prepare(`SELECT id FROM ${table} WHERE ${where} AND ${gone} = 0 ORDER BY sortOrder, id`)
       return (all.pluck().all(...values) as string[]).filter((id) => isOut(toKey(id)))
     }
@@ -148,7 +148,7 @@ export function createPackages({ settings, db, access, files, documents, turns }
          END AS wasClosed
        FROM notebooks WHERE id = ?`,
     )
-    const piece = <T>(work: () => T) => turns.inTurn(user.id, work)
+    const piece = <T>(work: () => T) => scheduler.runTask(user.id, work)
     await writeLines(piece, join(folder, lists.notebooks), notebookIds, (id) => {
       const { wasClosed, ...notebook } = known(findNotebook.get(id) as PackageNotebook)
       return wasClosed ? { ...notebook, wasClosed } : notebook
@@ -201,7 +201,7 @@ export function createPackages({ settings, db, access, files, documents, turns }
     { user, space, notebook }: PackageRequest,
     noteIds: readonly string[],
   ): PackageTag[] {
-    const { where, values } = access.listed(user, space, 'read', { table: 'tags' })
+    const { where, values } = access.rowFilter(user, space, 'read', { table: 'tags' })
     const isWhole = !notebook && !user.token
     return view
       .prepare(
@@ -230,7 +230,7 @@ export function createPackages({ settings, db, access, files, documents, turns }
       .all({ notes: JSON.stringify(noteIds), isWhole: notebook ? 0 : 1, space: spaceValue(space) }) as PackageFile[]
     const listed: PackageFile[] = []
     for (const file of rows) {
-      if (access.heldOnFile(user, file.id) !== 'download') continue
+      if (access.fileRight(user, file.id) !== 'download') continue
       const size = await files.sizeOf(file.id)
       if (size !== file.size) listed.push({ ...file, sha256: file.sha256 ?? '', isMissing: true })
       else listed.push({ ...file, sha256: file.sha256 ?? (await hashOf(await files.localPath(file.id))) })
@@ -272,11 +272,11 @@ export function createPackages({ settings, db, access, files, documents, turns }
         )
         .all(workspaceId) as (PackagePermissions['notebookGrants'][number] & { thing: string })[]
     }
-    const notebookGrants = grantsOn('notebooks', 'isDeleted').map(({ thing, ...grant }) => ({
+    const notebookGrants = grantsOn('notebooks', 'isDeleted').map(({ thing: key, ...grant }) => ({
       ...grant,
-      notebookId: thing,
+      notebookId: key,
     }))
-    const noteGrants = grantsOn('notes', 'isTrashed').map(({ thing, ...grant }) => ({ ...grant, noteId: thing }))
+    const noteGrants = grantsOn('notes', 'isTrashed').map(({ thing: key, ...grant }) => ({ ...grant, noteId: key }))
     const principals = db
       .prepare(
         `SELECT users.id AS sourceUserId, username, displayName, email, workspace_members.role AS workspaceRole

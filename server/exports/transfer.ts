@@ -3,6 +3,7 @@ import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } fro
 import { replaceIds } from '@/lib/replaceIds'
 import { filesNamedIn, inheritedFilesFrom, inheritedFilesOf } from '../files/fileUses'
 import { createPendingFiles } from '../files/pendingFiles'
+import { HttpError, type Localize, type LocalizedText } from '../httpError'
 import { confirmProvisional, markProvisional, rollBackProvisional } from '../imports/provisionalRecords'
 import { withStatementCache } from '../imports/statementCache'
 import type { StoredNotebook } from '../notes/folderFields'
@@ -13,7 +14,6 @@ import { findNoteHead, firstOrder, insertNote, type NoteHead, noteTags, trashNot
 import { addTagsByName } from '../notes/tags'
 import { serverTimestamp } from '../notes/time'
 import { isSameSpace, noteKey, placeNode } from '../notes/tree'
-import { type Localize, type LocalizedText, Refusal } from '../refusal'
 import { createFairSemaphore } from '../scheduling/fairQueue'
 import type { Services } from '../services'
 import type { Resource, SignedInUser, Space } from '../types'
@@ -22,7 +22,7 @@ export interface TransferReader {
   user: SignedInUser
   /** Ids of folders that the user hasn't unlocked. */
   locked: ReadonlySet<string>
-  say: Localize
+  localize: Localize
 }
 
 /** A note without its text, since all texts together may exceed the memory. */
@@ -35,7 +35,7 @@ interface Judged {
   notes: Source[]
   target: StoredNotebook | undefined
   files: StoredFile[]
-  blockers: { code: string; said: LocalizedText }[]
+  blockers: { code: string; text: LocalizedText }[]
 }
 
 interface StoredFile {
@@ -52,7 +52,7 @@ const maxAtOnce = 2
 
 /** Moves and copies notes from one space to another. */
 export function createTransfers(services: Services, library: Library) {
-  const { db, files, transaction, turns, realtime } = services
+  const { db, files, transaction, scheduler, realtime } = services
   const { access } = library
   const pendingFiles = createPendingFiles(services)
   const withSlot = createFairSemaphore(maxAtOnce)
@@ -72,7 +72,7 @@ export function createTransfers(services: Services, library: Library) {
     function block(code: string, en: string, zh: string): void {
       if (reported.has(en) || reported.size >= maxBlockers) return
       reported.add(en)
-      blockers.push({ code, said: { en, zh } })
+      blockers.push({ code, text: { en, zh } })
     }
     const space: Space = { userId: user.id, workspaceId: request.targetWorkspaceId }
     const found = findNotebook(db, request.targetNotebookId)
@@ -107,7 +107,7 @@ export function createTransfers(services: Services, library: Library) {
         }
       }
     }
-    await turns.inPortions(user.id, [...new Set(request.sourceNoteIds)], (portion) => portion.forEach(judgeNote))
+    await scheduler.runInPortions(user.id, [...new Set(request.sourceNoteIds)], (portion) => portion.forEach(judgeNote))
     return { notes, target, files: await filesOf(user, notes), blockers }
   }
 
@@ -120,13 +120,13 @@ export function createTransfers(services: Services, library: Library) {
         for (const id of filesNamedIn(note?.content ?? '')) if (shown.has(id)) named.add(id)
       }
     }
-    await turns.inPortions(user.id, notes, collect, sizeOf)
+    await scheduler.runInPortions(user.id, notes, collect, sizeOf)
     const find = db.prepare('SELECT id, filename, mimeType, size, hash FROM attachments WHERE id = ?')
     const found: StoredFile[] = []
-    await turns.inPortions(user.id, [...named], (portion) => {
+    await scheduler.runInPortions(user.id, [...named], (portion) => {
       for (const id of portion) {
         const file = find.get(id) as StoredFile | undefined
-        if (file && access.heldOnFile(user, id) === 'download') found.push(file)
+        if (file && access.fileRight(user, id) === 'download') found.push(file)
       }
     })
     return found
@@ -149,8 +149,8 @@ export function createTransfers(services: Services, library: Library) {
       tagCount: request.includeTags ? tagCount : 0,
       attachmentCount: copied.length,
       attachmentBytes: copied.reduce((sum, { size }) => sum + size, 0),
-      blockers: blockers.map(({ code, said }) => ({ code, message: reader.say(said) })),
-      warnings: warningsOf(reader.user, judged, request).map(reader.say),
+      blockers: blockers.map(({ code, text: message }) => ({ code, message: reader.localize(message) })),
+      warnings: warningsOf(reader.user, judged, request).map(reader.localize),
       sourceVersions: Object.fromEntries(notes.map(({ id, version }) => [id, version])),
     }
   }
@@ -260,9 +260,9 @@ export function createTransfers(services: Services, library: Library) {
     const { notes, target, files: shown, blockers } = await judge(reader, request)
     const [first] = blockers
     if (first || !target || notes.length === 0) {
-      const said = first?.said ?? { en: 'No notes are selected.', zh: '没有选择笔记' }
-      const details = blockers.map(({ code, said }) => ({ code, message: reader.say(said) }))
-      throw new Refusal(409, first?.code ?? 'NO_NOTES', said, { details: { blockers: details } })
+      const message = first?.text ?? { en: 'No notes are selected.', zh: '没有选择笔记' }
+      const details = blockers.map(({ code, text: message }) => ({ code, message: reader.localize(message) }))
+      throw new HttpError(409, first?.code ?? 'NO_NOTES', message, { details: { blockers: details } })
     }
     const changed = notes.find(({ id, version }) => request.expectedVersions?.[id] !== version)
     if (changed) throw changedSince(changed)
@@ -357,9 +357,9 @@ export function createTransfers(services: Services, library: Library) {
     try {
       const storeNext = (portion: readonly Source[]) =>
         void provisional.push(...transaction(() => storePortion(portion)))
-      await turns.inPortions(user.id, notes, storeNext, sizeOf)
-      await turns.inPortions(user.id, notes, (portion) => transaction(() => placePages(portion)))
-      await turns.inPortions(user.id, notes, (portion) => {
+      await scheduler.runInPortions(user.id, notes, storeNext, sizeOf)
+      await scheduler.runInPortions(user.id, notes, (portion) => transaction(() => placePages(portion)))
+      await scheduler.runInPortions(user.id, notes, (portion) => {
         const changed = portion.find((note) => !isSame(note))
         if (changed) throw changedSince(changed)
       })
@@ -374,7 +374,7 @@ export function createTransfers(services: Services, library: Library) {
   /** Moves the originals to the trash after their copies are stored. Notes that were edited in the meantime stay. */
   async function trashSources(user: SignedInUser, notes: readonly Source[]): Promise<Source[]> {
     const moved: Source[] = []
-    await turns.inPortions(user.id, notes, (portion) =>
+    await scheduler.runInPortions(user.id, notes, (portion) =>
       transaction(() => {
         const going = portion.filter(isSame)
         for (const { id } of going) {
@@ -397,8 +397,8 @@ export function createTransfers(services: Services, library: Library) {
 
 const sizeOf = ({ size }: Source) => size
 
-function changedSince({ title }: Pick<Source, 'title'>): Refusal {
-  return new Refusal(409, 'SOURCE_VERSION_CONFLICT', {
+function changedSince({ title }: Pick<Source, 'title'>): HttpError {
+  return new HttpError(409, 'SOURCE_VERSION_CONFLICT', {
     en: `“${title || '—'}” has changed since the check. Please check again.`,
     zh: `「${title || '—'}」在预检后已被修改，请重新预检`,
   })

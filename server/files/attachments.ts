@@ -6,8 +6,8 @@ import type { Attachment } from '@/api/records'
 import type { LibraryFile } from '@/api/routes/files'
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { isInertType } from '@/lib/inertType'
+import { forbidden, HttpError, invalid, notFound } from '../httpError'
 import { serverTimestamp } from '../notes/time'
-import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import { type Input, shortName } from '../requests/input'
 import { createPublications, isPublicationScope, type PublicationScope } from '../rights/publications'
 import { areEqual } from '../rights/secrets'
@@ -15,7 +15,7 @@ import { createShareLinks, isShareScope, type ShareScope } from '../rights/share
 import type { Services } from '../services'
 import type { Principal } from '../types'
 import { isMedia } from './fileUses'
-import { thumbnailPlace } from './thumbnails'
+import { thumbnailPath } from './thumbnails'
 
 interface StoredFile extends Pick<Attachment, 'id' | 'filename' | 'mimeType' | 'size'> {
   hash: string
@@ -45,7 +45,7 @@ type Scope = 'note' | 'view' | GuestScope
 
 export type Attachments = ReturnType<typeof createAttachments>
 /** A file on the disk whose record isn't stored yet. */
-export type ArrivedFile = Awaited<ReturnType<Attachments['arrive']>>
+export type ReceivedFile = Awaited<ReturnType<Attachments['arrive']>>
 
 /** Bytes. */
 const maxFileSize = 2 ** 30
@@ -107,18 +107,18 @@ export function createAttachments(services: Services) {
     const grantee = user.token ? `${user.id}.${user.token.id}` : user.id
     const urls: Record<string, string> = {}
     for (const id of ids) {
-      const right = access.heldOnFile(user, id)
-      if (right !== 'nothing') urls[id] = signedUrl(id, right === 'download' ? 'note' : 'view', grantee)
+      const right = access.fileRight(user, id)
+      if (right !== 'none') urls[id] = signedUrl(id, right === 'download' ? 'note' : 'view', grantee)
     }
     return urls
   }
 
   /** The present right of the user that a URL was signed for. They may have lost it, their account or their token. */
-  function currentRight(id: string, grantee: string): 'nothing' | 'sight' | 'download' {
+  function currentRight(id: string, grantee: string): 'none' | 'view' | 'download' {
     const [user = '', tokenId] = grantee.split('.')
     const token = tokenId === undefined ? undefined : auth.accessTokens.findById(tokenId)
-    if (!findUser.get(user) || (tokenId !== undefined && token?.userId !== user)) return 'nothing'
-    return access.heldOnFile({ id: user, token }, id)
+    if (!findUser.get(user) || (tokenId !== undefined && token?.userId !== user)) return 'none'
+    return access.fileRight({ id: user, token }, id)
   }
 
   /**
@@ -134,12 +134,12 @@ export function createAttachments(services: Services) {
   }
 
   /** The right that a signed URL gives. undefined: the request has no valid signature. Throws if the URL has expired. */
-  function rightOfSignature(id: string, signature: Signature): 'nothing' | 'sight' | 'download' | undefined {
+  function rightOfSignature(id: string, signature: Signature): 'none' | 'view' | 'download' | undefined {
     const { scope, user = '', sig = '' } = signature
     if (scope === 'direct') {
       const isValid = areEqual(sig, directSignature(id, user)) && !!findUser.get(user)
       if (isValid && !findFile.get(id)) throw notFound()
-      return isValid && access.heldOnFile({ id: user }, id) === 'download' ? 'download' : 'nothing'
+      return isValid && access.fileRight({ id: user }, id) === 'download' ? 'download' : 'none'
     }
     const { exp = '' } = signature
     // Only these scopes sign `user`. Guests' URLs may contain one that pages copied from the URL in the note.
@@ -151,7 +151,7 @@ export function createAttachments(services: Services) {
         ? publications.opensFile(scope, id)
         : currentRight(id, grantee)
     if (right && Number(exp) * 1000 > Date.now()) return right
-    throw new Refusal(410, 'ATTACHMENT_LINK_EXPIRED', {
+    throw new HttpError(410, 'ATTACHMENT_LINK_EXPIRED', {
       en: 'This link has expired. Please reload the note.',
       zh: '附件链接已过期，请刷新笔记后重试',
     })
@@ -179,8 +179,8 @@ export function createAttachments(services: Services) {
         // Browsers escape quotation marks in file names. Other clients may send no name.
         const filename = shortName(part.filename?.replace(/%22/g, '"') || 'file')
         if (part.file.truncated) {
-          await incoming.drop()
-          throw new Refusal(413, 'TOO_LARGE', {
+          await incoming.discard()
+          throw new HttpError(413, 'TOO_LARGE', {
             // Clients recognize this error by the text in parentheses.
             en: 'This file is too large (max 1024 MB).',
             zh: '文件过大 (max 1024 MB)',
@@ -188,7 +188,7 @@ export function createAttachments(services: Services) {
         }
         const { size, hash } = incoming
         upload = { id: randomUUID(), filename, mimeType: resolveMimeType(part.mimetype, filename), size, hash }
-        await incoming.keep(upload.id)
+        await incoming.commit(upload.id)
       }
       if (!upload) throw invalid('The file is missing.', '缺少文件')
       const completed = upload
@@ -200,14 +200,14 @@ export function createAttachments(services: Services) {
   }
 
   /** Writes content from the server itself to the disk. Call `record` afterwards to store its record, or `drop`. */
-  async function arrive(
+  async function receiveContent(
     content: Uint8Array | Readable,
     file: Pick<StoredFile, 'filename' | 'mimeType'> & Partial<Pick<StoredFile, 'id'>>,
   ) {
     const incoming = await files.receive(content instanceof Readable ? content : Readable.from([content]))
     const { size, hash } = incoming
     const stored: StoredFile = { id: randomUUID(), ...file, size, hash }
-    await incoming.keep(stored.id)
+    await incoming.commit(stored.id)
     return {
       ...stored,
       /** Call in a transaction. */
@@ -223,7 +223,7 @@ export function createAttachments(services: Services) {
     file: Pick<StoredFile, 'filename' | 'mimeType'>,
     location: FileLocation,
   ): Promise<LibraryFile> {
-    const stored = await arrive(bytes, file)
+    const stored = await receiveContent(bytes, file)
     try {
       return transaction(() => stored.record(user, location))
     } catch (error) {
@@ -254,10 +254,10 @@ export function createAttachments(services: Services) {
     const query = request.query as Signature & { download?: string; size?: string }
     const isDownload = query.download === '1'
     const user = auth.findRequestUser(request)
-    const right = rightOfSignature(id, query) ?? (user ? access.heldOnFile(user, id) : 'nothing')
+    const right = rightOfSignature(id, query) ?? (user ? access.fileRight(user, id) : 'none')
     // The same response as for deleted files, so that it doesn't reveal which files exist.
-    if (right === 'nothing') throw notFound()
-    if (right === 'sight' && (isDownload || !isMedia(db, id))) throw forbidden()
+    if (right === 'none') throw notFound()
+    if (right === 'view' && (isDownload || !isMedia(db, id))) throw forbidden()
     const isShared = query.scope === 'direct' || isShareScope(query.scope) || isPublicationScope(query.scope)
     return send(reply, id, { isDownload, isShared, isThumbnail: query.size === '480' && !isDownload })
   }
@@ -269,7 +269,7 @@ export function createAttachments(services: Services) {
   ) {
     const file = findFile.get(id) as Pick<Attachment, 'filename' | 'mimeType'> | undefined
     if (!file) throw notFound()
-    const thumbnail = isThumbnail ? await thumbnailPlace(files, id, file.mimeType) : undefined
+    const thumbnail = isThumbnail ? await thumbnailPath(files, id, file.mimeType) : undefined
     if (!thumbnail) await files.localPath(id)
     reply.headers({
       // The content security policy allows scripts of this server, but uploads must never run as scripts.
@@ -283,10 +283,13 @@ export function createAttachments(services: Services) {
           : 'private, max-age=31536000, immutable',
     })
     if (!isInertType(file.mimeType)) reply.header('Content-Security-Policy', 'sandbox')
-    return reply.sendFile(thumbnail ?? files.place(id), files.folder, { contentType: false, cacheControl: false })
+    return reply.sendFile(thumbnail ?? files.relativePath(id), files.folder, {
+      contentType: false,
+      cacheControl: false,
+    })
   }
 
-  return { receive, arrive, keep, serve, signedAddresses, addressesFor, directUrl }
+  return { receive, arrive: receiveContent, keep, serve, signedAddresses, addressesFor, directUrl }
 }
 
 export function categoryOf(mimeType: string): Attachment['category'] {

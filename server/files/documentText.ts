@@ -1,5 +1,5 @@
 import { extname } from 'node:path'
-import { Refusal } from '../refusal'
+import { HttpError } from '../httpError'
 import { convertText } from '../scheduling/contentWorker'
 import { createWorkQueue } from '../scheduling/workQueue'
 
@@ -39,7 +39,7 @@ export async function documentText(path: string, filename: string): Promise<stri
 export async function documentMarkdown(path: string, filename: string): Promise<string> {
   const kind = kinds[extname(filename).toLowerCase()]
   if (!kind) {
-    throw new Refusal(415, 'UNKNOWN_DOCUMENT', {
+    throw new HttpError(415, 'UNKNOWN_DOCUMENT', {
       en: 'This type of document is not supported.',
       zh: '不支持读取此类文档',
     })
@@ -49,7 +49,7 @@ export async function documentMarkdown(path: string, filename: string): Promise<
     const isPage = kind === 'docx' || kind === 'html'
     return (isPage ? (await convertText({ text, from: 'html', to: 'markdown' })).content : text).trim()
   } catch {
-    throw new Refusal(422, 'UNREADABLE_DOCUMENT', {
+    throw new HttpError(422, 'UNREADABLE_DOCUMENT', {
       en: 'This document is damaged, protected or too large to be read.',
       zh: '文档已损坏、受保护或过大，无法读取',
     })

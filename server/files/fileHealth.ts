@@ -2,9 +2,9 @@ import type { Readable } from 'node:stream'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AttachmentHealthReport } from '@/api/routes/admin'
 import type { RichTextNode } from '@/content/formats'
+import { HttpError, notFound } from '../httpError'
 import type { Library } from '../notes/library'
 import { saveText } from '../notes/notes'
-import { notFound, Refusal } from '../refusal'
 import { parseStoredJson } from '../requests/json'
 import type { Services } from '../services'
 import type { SignedInUser } from '../types'
@@ -95,13 +95,13 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
     if (!lost) throw notFound()
     const arrived = await files.receive(content)
     if (mustMatch && (lost.hash ? arrived.hash !== lost.hash : arrived.size !== lost.size)) {
-      await arrived.drop()
-      throw new Refusal(409, 'ANOTHER_FILE', {
+      await arrived.discard()
+      throw new HttpError(409, 'ANOTHER_FILE', {
         en: 'This file is not the missing one.',
         zh: '所选文件与缺失的文件内容不同',
       })
     }
-    await arrived.keep(id)
+    await arrived.commit(id)
     // The object in the bucket is missing or outdated, so the file counts as local again.
     db.prepare('DELETE FROM file_places WHERE fileId = ?').run(id)
     db.prepare('UPDATE attachments SET size = ?, hash = ? WHERE id = ?').run(arrived.size, arrived.hash, id)

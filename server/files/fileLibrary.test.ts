@@ -4,7 +4,7 @@ import type { Attachment, Note, Notebook } from '@/api/records'
 import type { OrphanCleanup } from '@/api/routes/admin'
 import type { FileDetails, FileListPage, FileStats, LibraryFile } from '@/api/routes/files'
 import { openDatabase } from '../data/db'
-import { fetchForeign } from '../network/fetchForeign'
+import { fetchExternal } from '../network/fetchExternal'
 import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 import type { Database } from '../types'
 
@@ -227,7 +227,7 @@ it.each([
   'http://localhost/x.png',
   'file:///etc/passwd',
 ])('fetches nothing from %s', async (address) => {
-  await expect(fetchForeign(address, { maxBytes: 100, timeout: 2000 })).rejects.toThrow()
+  await expect(fetchExternal(address, { maxBytes: 100, timeout: 2000 })).rejects.toThrow()
 })
 
 it('serves exports made by the client as downloads only, never as pages or scripts', async () => {

@@ -76,7 +76,7 @@ interface Use {
 export function createFileLibrary({ db, access }: Services, { addressesFor, directUrl }: Attachments) {
   /** The user's own files, those of readable notes, and the workspace's. Files of notes in `locked` folders are left out. */
   function shownIn(user: Principal, space: Resource, locked: ReadonlySet<string>): Condition {
-    const notes = access.listed(user, space, 'read', { locked })
+    const notes = access.rowFilter(user, space, 'read', { locked })
     // Correlated, so that SQLite checks single files and doesn't list all notes first.
     const readable = `SELECT 1 FROM notes WHERE ${notes.where} AND notes.id`
     const isClosed = `AND id NOT IN (SELECT attachmentId FROM (${allUses}) WHERE noteId IN (
@@ -172,7 +172,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
     function mayRead({ noteId, notebookId }: Use): boolean {
       const isKnown = readable.get(noteId)
       if (isKnown !== undefined) return isKnown
-      const resource = access.noteThing(noteId)
+      const resource = access.noteResource(noteId)
       const isReadable = resource !== undefined && !locked.has(notebookId ?? '') && access.may(user, 'read', resource)
       readable.set(noteId, isReadable)
       return isReadable
@@ -203,7 +203,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
 
   /** Whether the user may rename and delete the file: its uploader with the right to write, or a manager of the space. */
   function mayChange(user: Principal, file: StoredFile): boolean {
-    const note = file.noteId ? access.noteThing(file.noteId) : undefined
+    const note = file.noteId ? access.noteResource(file.noteId) : undefined
     const resource = note ?? { userId: file.userId, workspaceId: file.workspaceId, node: null }
     const isOwn = file.userId === user.id && access.may(user, 'write', resource)
     return isOwn || access.may(user, 'manage', { ...resource, node: null })
@@ -218,7 +218,7 @@ export function createFileLibrary({ db, access }: Services, { addressesFor, dire
     return Promise.all(
       rows.map(async (row): Promise<FileDetails> => {
         const { id, filename, mimeType, size, hash, createdAt, noteId, userId, folderId } = row
-        const mayDownload = access.heldOnFile(user, id) === 'download'
+        const mayDownload = access.fileRight(user, id) === 'download'
         const [first] = uses.get(id) ?? []
         const url = `/api/attachments/${id}`
         return {

@@ -4,7 +4,7 @@ import { stat } from 'node:fs/promises'
 import type { AttachmentStorageChange, AttachmentStorageConfig, RemoteStorageCheck } from '@/api/routes/admin'
 import { messageOf } from '@/lib/errors'
 import { readSetting, writeSetting } from '../data/siteSettings'
-import { errorTextOf, invalid, type Localize } from '../refusal'
+import { errorTextOf, invalid, type Localize } from '../httpError'
 import type { Services } from '../services'
 import type { StorageEnvironment } from '../types'
 import { type ObjectStorage, openObjectStorage } from './objectStorage'
@@ -94,7 +94,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
 
   function objectKey(storageId: string, fileId: string): string {
     const { prefix } = selectStorage.get(storageId) as StoredStorage
-    return `${prefix ? `${prefix.replace(/^\/+|\/+$/g, '')}/` : ''}${files.place(fileId)}`
+    return `${prefix ? `${prefix.replace(/^\/+|\/+$/g, '')}/` : ''}${files.relativePath(fileId)}`
   }
 
   // ---- access to files in the bucket, for the file store ----

@@ -9,14 +9,14 @@ import { pipeline } from 'node:stream/promises'
 export interface IncomingFile {
   size: number
   /** Its temporary path, relative to the store's folder. */
-  place: string
+  relativePath: string
   /** SHA-256 of the content. */
   hash: string
   /** The first bytes as latin1. */
   start(length: number): Promise<string>
   /** Stores it under this id. Stored files never change. */
-  keep(id: string): Promise<void>
-  drop(): Promise<void>
+  commit(id: string): Promise<void>
+  discard(): Promise<void>
 }
 
 interface RemoteFiles {
@@ -41,9 +41,9 @@ export function createFileStore(dataFolder: string) {
   let remote: RemoteFiles | undefined
 
   /** Path relative to `folder`, also used as the key in buckets. */
-  const place = (id: string): string => `${id.slice(0, 2)}/${id}`
+  const relativePath = (id: string): string => `${id.slice(0, 2)}/${id}`
 
-  const placeOfSmall = (id: string) => `small/${place(id)}`
+  const placeOfSmall = (id: string) => `small/${relativePath(id)}`
 
   /** `name`: the later id if it is known, so that `remove` also deletes an interrupted upload. */
   async function receive(stream: Readable, name: string = randomUUID()): Promise<IncomingFile> {
@@ -68,13 +68,13 @@ export function createFileStore(dataFolder: string) {
     }
     return {
       size: target.bytesWritten,
-      place: `incoming/${name}`,
+      relativePath: `incoming/${name}`,
       hash: hash.digest('hex'),
-      drop,
+      discard: drop,
       start: (length) => startOf(path, length),
-      async keep(id) {
-        await mkdir(dirname(join(folder, place(id))), { recursive: true })
-        await rename(path, join(folder, place(id)))
+      async commit(id) {
+        await mkdir(dirname(join(folder, relativePath(id))), { recursive: true })
+        await rename(path, join(folder, relativePath(id)))
       },
     }
   }
@@ -129,7 +129,7 @@ export function createFileStore(dataFolder: string) {
     return placeOfSmall(id)
   }
 
-  const diskPath = (id: string) => join(folder, place(id))
+  const diskPath = (id: string) => join(folder, relativePath(id))
   const downloads = new Map<string, Promise<void>>()
 
   /** Path of the file on the disk. Files in object storage are downloaded first, and cached for a while. */
@@ -144,7 +144,7 @@ export function createFileStore(dataFolder: string) {
 
   async function fetchRemote(id: string): Promise<void> {
     const content = await remote?.fetch(id)
-    if (content) await (await receive(content)).keep(id)
+    if (content) await (await receive(content)).commit(id)
   }
 
   /** Deletes cached copies that weren't used for `age` milliseconds. `isSafe`: whether the file is also in a bucket. */
@@ -160,7 +160,7 @@ export function createFileStore(dataFolder: string) {
 
   /** Creates a hard link where possible, since files never change. */
   async function copy(id: string, newId: string): Promise<void> {
-    const target = join(folder, place(newId))
+    const target = join(folder, relativePath(newId))
     await mkdir(dirname(target), { recursive: true })
     const source = await localPath(id)
     await link(source, target).catch(() => copyFile(source, target))
@@ -168,7 +168,7 @@ export function createFileStore(dataFolder: string) {
 
   return {
     folder,
-    place,
+    relativePath,
     diskPath,
     localPath,
     deleteUnusedCopies,

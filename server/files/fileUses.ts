@@ -203,11 +203,11 @@ function mayShow(
   holderId: string,
   id: string,
 ): boolean {
-  const right = access.heldOnFile(writer, id)
-  if (right === 'nothing') return false
+  const right = access.fileRight(writer, id)
+  if (right === 'none') return false
   if (right === 'download' || isMedia(db, id)) return true
   // A document without the right to download must not be added to a note that allows downloads.
-  const note = column === 'noteId' ? access.noteThing(holderId) : undefined
+  const note = column === 'noteId' ? access.noteResource(holderId) : undefined
   return note !== undefined && !access.mayDownload(writer, note)
 }
 

@@ -2,8 +2,8 @@ import { createReadStream } from 'node:fs'
 import { Agent as HttpAgent } from 'node:http'
 import { Agent as HttpsAgent } from 'node:https'
 import { Readable } from 'node:stream'
+import { HttpError, invalid } from '../httpError'
 import { isPrivateHost, publicLookup } from '../network/privateNetwork'
-import { invalid, Refusal } from '../refusal'
 
 interface StorageSettings {
   endpoint: string
@@ -123,18 +123,18 @@ function explain(error: unknown): never {
   const status = $metadata?.httpStatusCode
   console.warn('The storage of files:', message)
   if (status === 401 || status === 403) {
-    throw new Refusal(502, 'STORAGE_REFUSED', {
+    throw new HttpError(502, 'STORAGE_REFUSED', {
       en: 'The file storage rejected this access key.',
       zh: '文件存储拒绝了该访问密钥',
     })
   }
   if (status === 404 || name === 'NoSuchBucket') {
-    throw new Refusal(502, 'STORAGE_NO_BUCKET', {
+    throw new HttpError(502, 'STORAGE_NO_BUCKET', {
       en: 'The file storage has no bucket with this name.',
       zh: '文件存储中没有该存储桶',
     })
   }
-  throw new Refusal(502, 'STORAGE_AWAY', {
+  throw new HttpError(502, 'STORAGE_AWAY', {
     en: 'The file storage is not responding. Please try again later.',
     zh: '文件存储没有响应，请稍后重试',
   })

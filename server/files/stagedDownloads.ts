@@ -4,8 +4,8 @@ import type { FileStore, IncomingFile } from './fileStore'
 
 interface StagedDownload {
   filename: string
-  file: Pick<IncomingFile, 'place' | 'drop'>
-  /** The folder that `place` is relative to. Default: the file store's. */
+  file: Pick<IncomingFile, 'relativePath' | 'discard'>
+  /** The folder that `relativePath` is relative to. Default: the file store's. */
   folder?: string
 }
 
@@ -22,7 +22,7 @@ export function stageDownload(files: FileStore, download: StagedDownload, userId
   keep(userId, () => {
     downloads.delete(token)
     // A later start of the server deletes the file if this fails.
-    download.file.drop().catch((error) => console.error('An export could not be deleted:', error))
+    download.file.discard().catch((error) => console.error('An export could not be deleted:', error))
   })
   return token
 }

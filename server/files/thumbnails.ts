@@ -33,7 +33,7 @@ function loadSharp(): Promise<SharpConstructor | undefined> {
 }
 
 /** Relative path of the picture's thumbnail, which is created at the first request. undefined: it can't be created. */
-export function thumbnailPlace(files: FileStore, id: string, mimeType: string): Promise<string | undefined> {
+export function thumbnailPath(files: FileStore, id: string, mimeType: string): Promise<string | undefined> {
   const known = drawing.get(id)
   if (known) return known
   const place = drawThumbnail(files, id, mimeType).finally(() => drawing.delete(id))

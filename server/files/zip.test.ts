@@ -39,7 +39,7 @@ test('refuses entries that would exceed the disk or the memory', async () => {
     { name: 'zeros.json', bytes: Buffer.alloc(2 ** 20) },
     { name: 'many.json', bytes: `[${'{},'.repeat(2 ** 21)}0]` },
   ])
-  const crammed = await openZip(path, { room: 2 ** 20 })
+  const crammed = await openZip(path, { maxBytes: 2 ** 20 })
   await expect(crammed.entries.get('zeros.json')!.open()).rejects.toThrow('disk space')
   await expect(crammed.entries.get('many.json')!.json()).rejects.toThrow('disk space')
   crammed.close()

@@ -5,7 +5,7 @@ import { crc32 } from 'node:zlib'
 import { Entry, getFileNameLowLevel, openPromise, type ZipFile as ZipSource } from 'yauzl'
 import { ZipFile } from 'yazl'
 import { createArchiveNameDecoder, isMacMetadataFile } from '@/lib/archiveNames'
-import { Refusal } from '../refusal'
+import { HttpError } from '../httpError'
 import { parseJson } from '../requests/json'
 
 /**
@@ -105,10 +105,10 @@ export async function writeZip(path: string, parts: Iterable<ZipPart> | AsyncIte
 export class ArchiveError extends Error {}
 
 /**
- * Opens an archive on the disk and reads its directory. Entries are only inflated when they are read. `room`: the most bytes
+ * Opens an archive on the disk and reads its directory. Entries are only inflated when they are read. `maxBytes`: the most bytes
  * that the inflated content may have in addition to the archive's size, by default half of the free disk space.
  */
-export async function openZip(path: string, { room }: { room?: number } = {}): Promise<Archive> {
+export async function openZip(path: string, { maxBytes }: { maxBytes?: number } = {}): Promise<Archive> {
   const source = await openPromise(path, { autoClose: false, decodeStrings: false, validateEntrySizes: true }).catch(
     () => {
       throw new ArchiveError('no archive')
@@ -116,7 +116,7 @@ export async function openZip(path: string, { room }: { room?: number } = {}): P
   )
   try {
     if (source.entryCount > maxFiles) throw new ArchiveError('too many files')
-    const entries = await readEntries(source, room ?? roomBeside(path))
+    const entries = await readEntries(source, maxBytes ?? roomBeside(path))
     return { entries, close: () => source.close() }
   } catch (error) {
     source.close()
@@ -131,10 +131,10 @@ function roomBeside(path: string): number {
   return blocks === 0 ? Number.POSITIVE_INFINITY : (bavail * bsize) / 2
 }
 
-async function readEntries(source: ZipSource, room: number): Promise<Entries> {
+async function readEntries(source: ZipSource, maxBytes: number): Promise<Entries> {
   const entries = new Entries()
   const unmarked: { name: Buffer; entry: ZippedFile }[] = []
-  const size = { unpacked: -source.fileSize, room }
+  const size = { unpacked: -source.fileSize, maxBytes }
   function add(written: string, entry: ZippedFile): void {
     const name = written.replaceAll('\\', '/').normalize('NFC')
     if (name.endsWith('/') || isMacMetadataFile(name)) return
@@ -182,7 +182,7 @@ class ZippedFile implements ArchiveEntry {
 
   constructor(
     private readonly source: ZipSource,
-    private readonly whole: { unpacked: number; room: number },
+    private readonly whole: { unpacked: number; maxBytes: number },
     entry: Entry,
   ) {
     const { compressionMethod, compressedSize, uncompressedSize, relativeOffsetOfLocalHeader } = entry
@@ -203,7 +203,7 @@ class ZippedFile implements ArchiveEntry {
   }
 
   private refuseFlood() {
-    if (this.whole.unpacked > this.whole.room) throw noRoom()
+    if (this.whole.unpacked > this.whole.maxBytes) throw noRoom()
   }
 
   async bytes(most = maxInMemory) {
@@ -230,8 +230,8 @@ class ZippedFile implements ArchiveEntry {
   }
 }
 
-function noRoom(): Refusal {
-  return new Refusal(507, 'ARCHIVE_TOO_LARGE', {
+function noRoom(): HttpError {
+  return new HttpError(507, 'ARCHIVE_TOO_LARGE', {
     en: 'The server does not have enough disk space to unpack this archive.',
     zh: '该压缩包解压后过大，服务器磁盘空间不足',
   })

@@ -19,8 +19,8 @@ const pages: Record<string, string> = {
   deleted: '<div class="weui-msg"><h2 class="weui-msg__title">该内容已被发布者删除</h2></div>',
 }
 
-vi.mock('../network/fetchForeign', () => ({
-  fetchForeign: async (url: string) => ({
+vi.mock('../network/fetchExternal', () => ({
+  fetchExternal: async (url: string) => ({
     url,
     type: 'text/html',
     bytes: Buffer.from(pages[url.split('/s/')[1] ?? ''] ?? ''),

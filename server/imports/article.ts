@@ -2,10 +2,10 @@ import type { UrlImportAnswer } from '@/api/routes/transfer'
 import { escapeHtmlAttribute as escapeHtml } from '@/content/escapeHtml'
 import { articleHost, isArticleLink } from '@/import/article/articleLink'
 import type { OnProgress } from '@/lib/transferProgress'
-import { fetchForeign } from '../network/fetchForeign'
+import { HttpError, type Localize } from '../httpError'
+import { fetchExternal } from '../network/fetchExternal'
 import { fetchPicture } from '../network/webPictures'
 import { serverTimestamp } from '../notes/time'
-import { type Localize, Refusal } from '../refusal'
 import { convertText } from '../scheduling/contentWorker'
 import { createFairSemaphore } from '../scheduling/fairQueue'
 import type { Resource, SignedInUser } from '../types'
@@ -14,11 +14,11 @@ import { importFiles } from './importFiles'
 import { type ImportContext, storeImportedNotes } from './notes'
 import { replacePictures } from './pictureAddresses'
 
-interface ArticleOrder {
+interface ArticleImportOptions {
   user: SignedInUser
   space: Resource
   notebookId?: string
-  say: Localize
+  localize: Localize
 }
 
 /** Headers of a browser: the host refuses other clients. */
@@ -33,19 +33,19 @@ const withSlot = createFairSemaphore(4)
 export function importArticle(
   context: ImportContext,
   link: string,
-  order: ArticleOrder,
+  options: ArticleImportOptions,
   onProgress: OnProgress,
 ): Promise<UrlImportAnswer> {
-  return withSlot(order.user.id, () => importNow(context, link, order, onProgress))
+  return withSlot(options.user.id, () => importNow(context, link, options, onProgress))
 }
 
 async function importNow(
   context: ImportContext,
   link: string,
-  { user, space, notebookId, say }: ArticleOrder,
+  { user, space, notebookId, localize }: ArticleImportOptions,
   onProgress: OnProgress,
 ): Promise<UrlImportAnswer> {
-  const page = await fetchForeign(link, { headers: asBrowser, maxBytes: 20 * 2 ** 20, timeout: 60_000 })
+  const page = await fetchExternal(link, { headers: asBrowser, maxBytes: 20 * 2 ** 20, timeout: 60_000 })
   if (!isArticleLink(page.url)) throw noArticle('')
   const article = readArticlePage(page.bytes.toString('utf8'))
   if ('refusal' in article) throw noArticle(article.refusal)
@@ -68,7 +68,7 @@ async function importNow(
       text: [
         `<p><a href="${escapeHtml(link)}">${escapeHtml(source.join(' · ') || link)}</a></p>`,
         article.isPreview &&
-          `<p><em>${say({ en: 'Paid article: preview only', zh: '付费文章，仅含试读部分' })}</em></p>`,
+          `<p><em>${localize({ en: 'Paid article: preview only', zh: '付费文章，仅含试读部分' })}</em></p>`,
         text,
       ]
         .filter(Boolean)
@@ -80,7 +80,7 @@ async function importNow(
     const createdAt = article.publishedAt && serverTimestamp(article.publishedAt)
     const { notes } = await storeImportedNotes(context, user, space, [{ ...note, title, createdAt }], {
       notebookId,
-      folder: say({ en: 'Imported Articles', zh: '导入的文章' }),
+      folder: localize({ en: 'Imported Articles', zh: '导入的文章' }),
       files: importedFiles.files,
     })
     const images = { downloaded: importedFiles.files.length, failed: importedFiles.failed.length }
@@ -92,8 +92,8 @@ async function importNow(
 }
 
 /** `reason`: the page's own explanation, or ''. */
-function noArticle(reason: string): Refusal {
-  return new Refusal(422, 'NO_ARTICLE', {
+function noArticle(reason: string): HttpError {
+  return new HttpError(422, 'NO_ARTICLE', {
     en: reason || 'There is no article at this address, or its site wants to see a person first.',
     zh: reason || '该链接没有可导入的文章，或网站要求先进行人工验证',
   })

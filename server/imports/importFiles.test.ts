@@ -18,7 +18,7 @@ test('deletes all files after a disk error, also those still being downloaded', 
   const attachments = {
     async arrive(bytes: Uint8Array, { id }: { id: string }) {
       const incoming = await files.receive(Readable.from([bytes]))
-      await incoming.keep(id)
+      await incoming.commit(id)
       return { id }
     },
   } as unknown as Attachments

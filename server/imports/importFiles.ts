@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Readable } from 'node:stream'
 import { codeOf } from '@/lib/errors'
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
-import type { ArrivedFile } from '../files/attachments'
+import type { ReceivedFile } from '../files/attachments'
 import { createPendingFiles } from '../files/pendingFiles'
 import type { ImportContext } from './notes'
 
@@ -14,7 +14,7 @@ export interface ImportedFile {
 
 export interface ImportedFiles {
   /** Pass these to `storeImportedNotes`, which stores their records. */
-  files: ArrivedFile[]
+  files: ReceivedFile[]
   places: Map<string, string>
   failed: string[]
   /** Deletes the files. Call if the notes can't be stored. */

@@ -5,20 +5,20 @@ import { isMarkup } from '@/import/memos/isMarkup'
 import { withoutPictureData } from '@/lib/pictureData'
 import { sliceText } from '@/lib/sliceText'
 import type { OnProgress } from '@/lib/transferProgress'
+import type { LocalizedText } from '../httpError'
 import { serverTimestamp } from '../notes/time'
-import type { LocalizedText } from '../refusal'
 import { instantOf } from '../requests/clientTime'
 import { anyLength, type Input, shortName, textOf } from '../requests/input'
 import { convertText } from '../scheduling/contentWorker'
 import { type ImportContext, type ImportedNote, storeImportedNotes } from './notes'
 import { textTooLong } from './textLimit'
 import { createTextSpool, type SpooledText } from './textSpool'
-import type { CloudOrder } from './xiaomi/jobs'
+import type { CloudImportOptions } from './xiaomi/jobs'
 
 /** Characters, not counting embedded pictures. Longer texts would need too much memory, and are stored unconverted. */
 const maxConverted = 4_000_000
 
-interface MemoOrder extends CloudOrder {
+interface MemoOrder extends CloudImportOptions {
   folder: LocalizedText
   /** Whether the service may return HTML. */
   hasMarkup: boolean
@@ -30,11 +30,11 @@ interface MemoOrder extends CloudOrder {
 export async function importMemos(
   context: ImportContext,
   memos: readonly SpooledText<Input>[],
-  { user, space, notebookId, say, folder, hasMarkup, zone }: MemoOrder,
+  { user, space, notebookId, localize, folder, hasMarkup, zone }: MemoOrder,
   onProgress: OnProgress,
 ): Promise<{ success: boolean; count: number }> {
   const texts = createTextSpool(context.services.settings.dataFolder)
-  const ownFolder = say(folder)
+  const ownFolder = localize(folder)
   try {
     const notes: ImportedNote[] = []
     for (const [index, memo] of memos.entries()) {
@@ -48,7 +48,7 @@ export async function importMemos(
 
   async function read(memo: Input, index: number): Promise<ImportedNote> {
     const written = textOf(memo, 'title', anyLength)?.trim()
-    const title = written ? shortName(written) : say({ en: 'Untitled note', zh: '未命名笔记' })
+    const title = written ? shortName(written) : localize({ en: 'Untitled note', zh: '未命名笔记' })
     onProgress({ phase: 'read', current: index, total: memos.length, message: title })
     const content = textOf(memo, 'content', anyLength) ?? ''
     if (!fitsNote(content)) throw textTooLong(title)

@@ -4,7 +4,7 @@ import type { ImportBatchResult } from '@/api/importBatches'
 import type { ConvertedText } from '@/content/conversionJobs'
 import { fitsNote } from '@/content/noteLimits'
 import { listPictureData, replacePictureData } from '@/lib/pictureData'
-import type { ArrivedFile, Attachments } from '../files/attachments'
+import type { Attachments, ReceivedFile } from '../files/attachments'
 import { filesNamedIn, inheritedFilesFrom } from '../files/fileUses'
 import { mediaEnding, mediaTypeOf } from '../files/mediaType'
 import { createPendingFiles } from '../files/pendingFiles'
@@ -12,7 +12,7 @@ import type { StoredNotebook } from '../notes/folderFields'
 import { insertNotebook } from '../notes/folders'
 import { crossWorkspace, type Library } from '../notes/library'
 import { findNoteHead, firstOrder, insertNote, type NoteFields, type NoteHead } from '../notes/notes'
-import { indexRest } from '../notes/searchIndex'
+import { indexPendingNotes } from '../notes/searchIndex'
 import { addTagsByName } from '../notes/tags'
 import {
   findPlaced,
@@ -55,7 +55,7 @@ interface ImportTarget {
   /** Total number of notes if they are sent in several lists, so that later lists are sorted below this one. */
   room?: number
   /** The notes' files, from `importFiles`. The caller deletes them after a failure. */
-  files?: ArrivedFile[]
+  files?: ReceivedFile[]
   /** Called in the last transaction, with all notes in their order, to store further records. */
   alsoStore?(notes: readonly NoteHead[]): void
 }
@@ -98,9 +98,9 @@ export async function storeImportedNotes(
   notes: readonly ImportedNote[],
   target: ImportTarget,
 ): Promise<FiledNotes> {
-  const { access, db, transaction, turns, realtime } = services
+  const { access, db, transaction, scheduler, realtime } = services
   access.requireTransfer(user, space, 'import')
-  const pictures = new Map<string, ArrivedFile>()
+  const pictures = new Map<string, ReceivedFile>()
   const stored: NoteHead[] = []
   /** Records of the portions so far, which are rolled back after a failure. */
   const provisional: string[] = []
@@ -130,7 +130,7 @@ export async function storeImportedNotes(
       return texts
     }
 
-    function storePortion(from: number, texts: readonly ReadText[], files: readonly ArrivedFile[]) {
+    function storePortion(from: number, texts: readonly ReadText[], files: readonly ReceivedFile[]) {
       const to = from + texts.length
       const { db } = cachedLibrary
       const made: string[] = []
@@ -194,15 +194,15 @@ export async function storeImportedNotes(
       return { filed, made }
     }
 
-    function recordFiles(files: readonly ArrivedFile[], { workspaceId }: Pick<Space, 'workspaceId'>): string[] {
+    function recordFiles(files: readonly ReceivedFile[], { workspaceId }: Pick<Space, 'workspaceId'>): string[] {
       for (const file of files) file.record(user, { workspaceId })
       createPendingFiles(services).confirm(files.map(({ id }) => id))
       return files.map(({ id }) => `file:${id}`)
     }
 
     /** Stores the records of many files in separate transactions, before their notes. */
-    async function storeEarly(files: readonly ArrivedFile[]): Promise<void> {
-      await turns.inPortions(user.id, files, (portion) => {
+    async function storeEarly(files: readonly ReceivedFile[]): Promise<void> {
+      await scheduler.runInPortions(user.id, files, (portion) => {
         const made = transaction(() => {
           const root = targetFolder(library, user, space, target.notebookId)
           const things = recordFiles(portion, library.placeFor(user, root, space.workspaceId))
@@ -222,7 +222,7 @@ export async function storeImportedNotes(
       const isMuch = fresh.length > maxFilesAtOnce
       if (isMuch) await storeEarly(fresh)
       const store = () => transaction(() => storePortion(from, texts, isMuch ? [] : fresh))
-      const { filed, made } = from === 0 ? store() : await turns.inTurn(user.id, store)
+      const { filed, made } = from === 0 ? store() : await scheduler.runTask(user.id, store)
       stored.push(...filed)
       provisional.push(...made)
     } while (stored.length < notes.length)
@@ -236,7 +236,7 @@ export async function storeImportedNotes(
     throw error
   }
   if (isIndexedLater) {
-    indexRest(db).catch((error) => {
+    indexPendingNotes(db).catch((error) => {
       if (db.open) console.error('Search does not know all notes yet:', error)
     })
   }
@@ -373,7 +373,7 @@ function folderFinder(
 /** Replaces pictures in data URLs by files, since a single photo would make the note too large to edit. */
 async function extractPictures(
   text: string,
-  pictures: Map<string, ArrivedFile>,
+  pictures: Map<string, ReceivedFile>,
   attachments: Attachments,
 ): Promise<string> {
   if (!text.includes('data:image/')) return text

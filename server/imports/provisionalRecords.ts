@@ -14,7 +14,7 @@ import type { Database, Principal } from '../types'
 /** Call in the transaction that stores the records. `things`: keys of folders and notes, and `file:<id>`. */
 export function markProvisional(db: Database, things: readonly string[]): void {
   const insert = db.prepare('INSERT OR IGNORE INTO arriving_things (thing) VALUES (?)')
-  for (const thing of things) insert.run(thing)
+  for (const key of things) insert.run(key)
 }
 
 /** Call in the last transaction. */
@@ -28,9 +28,9 @@ export async function rollBackProvisional(
   user: Pick<Principal, 'id'>,
   things: readonly string[],
 ): Promise<void> {
-  const { db, transaction, turns } = services
+  const { db, transaction, scheduler } = services
   try {
-    await turns.inPortions(user.id, [...things].reverse(), (portion) => transaction(() => rollBack(db, portion)))
+    await scheduler.runInPortions(user.id, [...things].reverse(), (portion) => transaction(() => rollBack(db, portion)))
     await removeDeletedFiles(services)
   } catch (error) {
     console.error('A failed import will be rolled back at the next start:', error)
@@ -49,10 +49,10 @@ function rollBack(db: Database, things: readonly string[]): void {
        AND NOT EXISTS (SELECT 1 FROM notebooks WHERE treeParent = 'notebook:' || @id)`,
   )
   const dropFile = db.prepare('DELETE FROM attachments WHERE id = ?')
-  for (const thing of things) {
-    const node = splitNodeKey(thing)
+  for (const key of things) {
+    const node = splitNodeKey(key)
     if (!node) {
-      const id = thing.slice('file:'.length)
+      const id = key.slice('file:'.length)
       if (!isFileInUse(db, id)) dropFile.run(id)
     } else if (node.table === 'notebooks') dropEmptyFolder.run(node)
     else if (!findUsed.get(node)) deleteNote(db, node.id)

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ImageLocalizationJob, ImageLocalizationScan } from '@/api/imageLocalization'
 import type { ContentFormat, Note } from '@/api/records'
-import { invalid } from '../refusal'
+import { invalid } from '../httpError'
 import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
 import { remotePictures, replacePictures } from './pictureAddresses'
 

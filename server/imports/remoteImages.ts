@@ -9,13 +9,13 @@ import type {
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { createAttachments } from '../files/attachments'
 import { isFileInUse } from '../files/fileUses'
+import { HttpError, invalid, type Localize, notFound, serverError } from '../httpError'
 import { fetchPicture } from '../network/webPictures'
 import type { Library } from '../notes/library'
 import { findNoteHead, type StoredNote, saveText } from '../notes/notes'
 import { serverTimestamp } from '../notes/time'
 import { notebookKey, splitNodeKey, subtree } from '../notes/tree'
 import { beginVersion } from '../notes/versions'
-import { invalid, type Localize, notFound, Refusal, serverError } from '../refusal'
 import { parseStoredJson } from '../requests/json'
 import { createLruCache, type LruCache } from '../scheduling/lruCache'
 import { tooMuchAtOnce } from '../scheduling/scheduler'
@@ -23,16 +23,16 @@ import type { Services } from '../services'
 import type { SignedInUser } from '../types'
 import { remotePictures, replacePictures } from './pictureAddresses'
 
-export interface Order {
+export interface ImageImportOptions {
   user: SignedInUser
   /** Ids of folders that the user hasn't unlocked. Their notes are skipped. */
   locked: ReadonlySet<string>
-  say: Localize
+  localize: Localize
 }
 
 interface ActiveJob {
   job: ImageLocalizationJob
-  order: Order
+  order: ImageImportOptions
   /** Downloads by URL, so that each picture is only fetched once per job. */
   fetched: LruCache<Promise<Fetched>>
   /** Ids of files that this job has created. */
@@ -66,7 +66,7 @@ const summaryOfChange = '网络图片本地化'
 
 /** Jobs that download the remote pictures of notes and store them as files. */
 export function createImageJobs(services: Services, library: Library) {
-  const { db, access, transaction, turns, realtime, files } = services
+  const { db, access, transaction, scheduler, realtime, files } = services
   const attachments = createAttachments(services)
   const active = new Map<string, ActiveJob>()
   /** The latest job of each user, which the next one waits for. */
@@ -87,25 +87,25 @@ export function createImageJobs(services: Services, library: Library) {
     .prepare("SELECT id FROM attachments WHERE userId = ? AND hash = ? AND mimeType LIKE 'image/%'")
     .pluck()
 
-  function writable({ user, locked }: Order, id: string): StoredNote | undefined {
+  function writable({ user, locked }: ImageImportOptions, id: string): StoredNote | undefined {
     const note = library.find(id)
     const isOpen = note && !note.isTrashed && !note.isLocked && !(note.notebookId && locked.has(note.notebookId))
     return isOpen && access.of('notes').may(user, 'write', note) ? note : undefined
   }
 
   /** Filters out notes that don't exist or that the user may not read. */
-  async function readableNotes({ user }: Order, ids: readonly string[]): Promise<string[]> {
+  async function readableNotes({ user }: ImageImportOptions, ids: readonly string[]): Promise<string[]> {
     const there: string[] = []
-    await turns.inPortions(user.id, ids, (portion) => {
+    await scheduler.runInPortions(user.id, ids, (portion) => {
       for (const id of portion) {
-        const note = access.noteThing(id)
+        const note = access.noteResource(id)
         if (note && access.of('notes').may(user, 'read', note)) there.push(id)
       }
     })
     return there
   }
 
-  function notesIn({ user }: Order, scope: ImageLocalizationScope): string[] {
+  function notesIn({ user }: ImageImportOptions, scope: ImageLocalizationScope): string[] {
     if ('noteIds' in scope) return [...new Set(scope.noteIds)]
     const { id } = library.notebook(user, scope.notebookId, 'read')
     return subtree(db, notebookKey(id)).flatMap((key) => {
@@ -115,19 +115,19 @@ export function createImageJobs(services: Services, library: Library) {
   }
 
   async function scan(
-    order: Order,
+    options: ImageImportOptions,
     scope: ImageLocalizationScope,
   ): Promise<ImageLocalizationScan & { snapshot: NoteSelection }> {
     const snapshot: NoteSelection = { noteIds: [], expectedVersions: {} }
     const addresses = new Set<string>()
     let remoteReferenceCount = 0
     let skippedNoteCount = 0
-    const ids = notesIn(order, scope)
-    const there = await readableNotes(order, ids)
+    const ids = notesIn(options, scope)
+    const there = await readableNotes(options, ids)
     skippedNoteCount += ids.length - there.length
     for (const id of there) {
       await nextTurn()
-      const note = writable(order, id)
+      const note = writable(options, id)
       const found = note && (await picturesOf(note))
       if (!found) {
         skippedNoteCount += 1
@@ -149,13 +149,13 @@ export function createImageJobs(services: Services, library: Library) {
     }
   }
 
-  async function create(order: Order, scope: ImageLocalizationScope): Promise<ImageLocalizationJob> {
-    const { user } = order
+  async function create(options: ImageImportOptions, scope: ImageLocalizationScope): Promise<ImageLocalizationJob> {
+    const { user } = options
     checkLimits(user)
     const selection =
       'noteIds' in scope
-        ? { ...scope, noteIds: await readableNotes(order, [...new Set(scope.noteIds)]) }
-        : (await scan(order, scope)).snapshot
+        ? { ...scope, noteIds: await readableNotes(options, [...new Set(scope.noteIds)]) }
+        : (await scan(options, scope)).snapshot
     if (selection.noteIds.length === 0) {
       throw invalid('There is nothing to do in these notes.', '没有需要处理的笔记')
     }
@@ -187,7 +187,7 @@ export function createImageJobs(services: Services, library: Library) {
       )
       dropOld.run({ id: user.id })
     })
-    const started: ActiveJob = { job, order, fetched: createLruCache(maxFetched), brought: new Set() }
+    const started: ActiveJob = { job, order: options, fetched: createLruCache(maxFetched), brought: new Set() }
     active.set(job.id, started)
     const turn = (lastOf.get(user.id) ?? Promise.resolve())
       .then(() => run(started, selection))
@@ -206,7 +206,8 @@ export function createImageJobs(services: Services, library: Library) {
   function checkLimits(user: SignedInUser): void {
     const all = [...active.values()]
     const notes = all.reduce((sum, { job }) => sum + job.summary.totalNotes, 0)
-    if (all.filter(({ order }) => order.user.id === user.id).length < maxActive && notes < maxNotesUnderWay) return
+    if (all.filter(({ order: options }) => options.user.id === user.id).length < maxActive && notes < maxNotesUnderWay)
+      return
     throw tooMuchAtOnce()
   }
 
@@ -262,9 +263,9 @@ export function createImageJobs(services: Services, library: Library) {
   }
 
   async function localize(started: ActiveJob, id: string, expected: number | undefined): Promise<NoteResult> {
-    const { job, order } = started
-    const { user } = order
-    const note = writable(order, id)
+    const { job, order: options } = started
+    const { user } = options
+    const note = writable(options, id)
     if (!note) throw notFound()
     if (expected !== undefined && expected !== note.version) return conflict(started, id)
     const shown = await picturesOf(note)
@@ -288,7 +289,7 @@ export function createImageJobs(services: Services, library: Library) {
     if (places.size === 0) return shown.length === 0 ? 'completed' : 'failed'
     const content = await replacePictures(note, (address) => places.get(address))
     const saved = transaction(() => {
-      const now = writable(order, id)
+      const now = writable(options, id)
       if (!now || now.version !== note.version || now.content !== note.content) return undefined
       beginVersion(services, now, 'edit', summaryOfChange)
       saveText(library, user, now, { content }, now.version, 'edit', summaryOfChange)
@@ -308,7 +309,7 @@ export function createImageJobs(services: Services, library: Library) {
   }
 
   async function keepPicture(
-    { job, order: { user, say }, brought }: ActiveJob,
+    { job, order: { user, localize }, brought }: ActiveJob,
     address: string,
     noteId: string,
   ): Promise<Fetched> {
@@ -328,7 +329,7 @@ export function createImageJobs(services: Services, library: Library) {
       return { fileId: id }
     } catch (error) {
       job.summary.failedUrls += 1
-      return reasonOf(error, say)
+      return reasonOf(error, localize)
     }
   }
 
@@ -344,13 +345,13 @@ export function createImageJobs(services: Services, library: Library) {
   }
 
   function conflict(started: ActiveJob, noteId: string): NoteResult {
-    const said = { en: 'This note was changed in the meantime.', zh: '笔记在此期间已被修改' }
-    report(started, noteId, new Refusal(409, 'VERSION_CONFLICT', said))
+    const message = { en: 'This note was changed in the meantime.', zh: '笔记在此期间已被修改' }
+    report(started, noteId, new HttpError(409, 'VERSION_CONFLICT', message))
     return 'conflict'
   }
 
-  function report({ job, order }: ActiveJob, noteId: string, error: unknown): void {
-    if (job.failures.length < maxFailures) job.failures.push({ noteId, ...reasonOf(error, order.say) })
+  function report({ job, order: options }: ActiveJob, noteId: string, error: unknown): void {
+    if (job.failures.length < maxFailures) job.failures.push({ noteId, ...reasonOf(error, options.localize) })
   }
 
   /** The current state of a job. Jobs that a restart has interrupted count as failed, and so do their remaining notes. */
@@ -377,11 +378,11 @@ export function createImageJobs(services: Services, library: Library) {
     return job
   }
 
-  function retry(order: Order, id: string): Promise<ImageLocalizationJob> {
-    const job = find(order.user, id)
+  function retry(options: ImageImportOptions, id: string): Promise<ImageLocalizationJob> {
+    const job = find(options.user, id)
     if (active.has(id)) throw invalid('This job is still running.', '任务仍在进行中')
     const noteIds = job.noteResults.filter(({ status }) => status !== 'completed').map(({ noteId }) => noteId)
-    return create(order, { noteIds, expectedVersions: {} })
+    return create(options, { noteIds, expectedVersions: {} })
   }
 
   return {
@@ -407,8 +408,8 @@ async function picturesOf(note: StoredNote): Promise<string[] | undefined> {
   }
 }
 
-function reasonOf(error: unknown, say: Localize): { code: string; message: string } {
-  if (error instanceof Refusal) return { code: error.code, message: say(error.said) }
+function reasonOf(error: unknown, localize: Localize): { code: string; message: string } {
+  if (error instanceof HttpError) return { code: error.code, message: localize(error.text) }
   console.error('A picture from the web could not be kept:', error)
-  return { code: 'SERVER_ERROR', message: say(serverError) }
+  return { code: 'SERVER_ERROR', message: localize(serverError) }
 }

@@ -1,6 +1,6 @@
 import { mediaEnding, mediaTypeOf } from '../files/mediaType'
-import { invalid } from '../refusal'
-import { type ForeignRequest, fetchForeign } from './fetchForeign'
+import { invalid } from '../httpError'
+import { type ExternalRequest, fetchExternal } from './fetchExternal'
 
 interface WebPicture {
   bytes: Buffer
@@ -11,8 +11,8 @@ interface WebPicture {
 const limits = { maxBytes: 30 * 2 ** 20, timeout: 30_000 }
 
 /** Downloads a picture. The type comes from its first bytes, not from the response headers. */
-export async function fetchPicture(address: string, request: ForeignRequest = {}): Promise<WebPicture> {
-  const { bytes, url } = await fetchForeign(address, { ...request, ...limits })
+export async function fetchPicture(address: string, request: ExternalRequest = {}): Promise<WebPicture> {
+  const { bytes, url } = await fetchExternal(address, { ...request, ...limits })
   const mimeType = mediaTypeOf(bytes.toString('latin1', 0, 512))
   if (!mimeType?.startsWith('image/')) throw invalid('There is no picture at this address.', '该地址不是图片')
   return { bytes, mimeType, filename: pictureName(url, mimeType) }

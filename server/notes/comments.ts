@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Flag } from '@/api/records'
 import type { NoteComment } from '@/api/routes/sharing'
-import { invalid, notFound } from '../refusal'
+import { invalid, notFound } from '../httpError'
 import { anyLength, type Input, idOf, textOf } from '../requests/input'
 import { limitRowsBySize } from '../requests/limitRowsBySize'
 import { isFirstDelivery } from '../requests/newestWriteCheck'

@@ -91,13 +91,13 @@ export function createNoteDocuments({
   access,
   transaction,
   gate,
-  turns,
+  scheduler,
 }: {
   db: Database
   access: Access
   transaction: Transaction
   gate: Gate
-  turns: Scheduler
+  scheduler: Scheduler
 }) {
   const store = createDocumentStore(db)
   const findFormat = db.prepare('SELECT contentFormat FROM notes WHERE id = ?').pluck()
@@ -115,9 +115,9 @@ export function createNoteDocuments({
    * Why the user can't open the document, or write to it. Notes that are locked or in the recycle bin still accept updates,
    * because these may have been typed before.
    */
-  function refusalFor(noteId: string, user: DocumentClient['user'], right: Right): YjsRefusal | undefined {
+  function yjsRefusal(noteId: string, user: DocumentClient['user'], right: Right): YjsRefusal | undefined {
     if (!gate.isOpen) return 'restoring'
-    const note = access.noteThing(noteId)
+    const note = access.noteResource(noteId)
     const { may } = access.of('notes')
     if (!note || !may(user, 'read', note)) return 'not_found'
     if (!may(user, right, note) || (right !== 'read' && hasMovedAway(db, noteId))) return 'forbidden'
@@ -250,7 +250,7 @@ export function createNoteDocuments({
     update: Uint8Array,
     except?: DocumentClient,
   ): void {
-    const note = access.noteThing(opened.noteId)
+    const note = access.noteResource(opened.noteId)
     if (!note || opened.pages.size === 0) return
     const mayRead = access.readersOf(note)
     const message = { noteId: opened.noteId, update: Buffer.from(update).toString('base64') }
@@ -260,7 +260,7 @@ export function createNoteDocuments({
   /** Calls `answer` with the whole document as one update, or with the reason for a refusal. */
   function join(noteId: string, page: DocumentClient, answer: (joined: Uint8Array | YjsRefusal) => void): void {
     const { user } = page
-    const refusal = refusalFor(noteId, user, 'read')
+    const refusal = yjsRefusal(noteId, user, 'read')
     if (refusal) {
       answer(refusal)
       return
@@ -274,7 +274,7 @@ export function createNoteDocuments({
     function open(): void {
       // The page may have left, or its user lost the right, during the test in the worker thread.
       if (!opened.pages.has(page)) return
-      const reason = refusalFor(noteId, user, 'read') ?? (fitsMemory(opened, user.id) ? undefined : 'too_large')
+      const reason = yjsRefusal(noteId, user, 'read') ?? (fitsMemory(opened, user.id) ? undefined : 'too_large')
       if (reason) refuse(reason)
       else answer(Y.encodeStateAsUpdate(docOf(opened)))
     }
@@ -290,7 +290,7 @@ export function createNoteDocuments({
     }
     void runInOrder(opened, user, async () => {
       await makeReady(opened, opened.pages.size === 1 && !queuedUpdates.some((change) => change.noteId === noteId))
-      await turns.inTurn(user.id, open)
+      await scheduler.runTask(user.id, open)
       return undefined
     }).then((reason) => reason && refuse(reason))
   }
@@ -298,7 +298,7 @@ export function createNoteDocuments({
   /** The updates that a page with this state vector lacks. undefined: none. */
   function missing(noteId: string, page: DocumentClient, stateVector: Uint8Array): Uint8Array | undefined {
     const opened = openDocuments.get(noteId)
-    if (!opened?.pages.has(page) || !isReady(opened) || refusalFor(noteId, page.user, 'read')) return undefined
+    if (!opened?.pages.has(page) || !isReady(opened) || yjsRefusal(noteId, page.user, 'read')) return undefined
     const doc = docOf(opened)
     const known = Y.decodeStateVector(stateVector)
     const isBehind = [...Y.decodeStateVector(Y.encodeStateVector(doc))].some(([id, at]) => (known.get(id) ?? 0) < at)
@@ -328,7 +328,7 @@ export function createNoteDocuments({
 
   /** Calls `answer` when the update is stored, or with the reason for a refusal. */
   function applyUpdate(noteId: string, page: DocumentClient, update: Uint8Array, answer: QueuedUpdate['answer']): void {
-    const refusal = update.length > maxSize ? 'too_large' : refusalFor(noteId, page.user, 'write')
+    const refusal = update.length > maxSize ? 'too_large' : yjsRefusal(noteId, page.user, 'write')
     if (refusal) {
       answer(refusal)
       return
@@ -394,10 +394,10 @@ export function createNoteDocuments({
     const refusal = await runInOrder(opened, page.user, async () => {
       await makeReady(opened)
       if (store.sizeOf(noteId).hidden + update.length > maxHidden.written) return 'too_large'
-      const isFast = await turns.inTurn(page.user.id, () => isFastToApply(docOf(opened), update))
+      const isFast = await scheduler.runTask(page.user.id, () => isFastToApply(docOf(opened), update))
       const found = isFast ? undefined : await tryChange(store.updatesOf(noteId), update)
       if (found) return found
-      await turns.inTurn(page.user.id, () => {
+      await scheduler.runTask(page.user.id, () => {
         queuedUpdates.push({ ...change, isTested: true })
         storeQueued()
       })
@@ -409,7 +409,7 @@ export function createNoteDocuments({
   /** Call inside a transaction. */
   function applyQueued({ noteId, page, update, isTested }: QueuedUpdate): Outcome {
     // The note may have been deleted, or the right withdrawn, while the update was queued.
-    const refusal = refusalFor(noteId, page.user, 'write')
+    const refusal = yjsRefusal(noteId, page.user, 'write')
     if (refusal) return refusal
     const opened = openedOf(noteId)
     if (!isTested && !isReady(opened)) return 'untested'
@@ -536,7 +536,7 @@ export function createNoteDocuments({
   function shareCursor(noteId: string, page: DocumentClient, update: Uint8Array): void {
     const opened = openDocuments.get(noteId)
     const known = opened?.pages.get(page)
-    if (!opened || !known || known.size >= maxCursors || refusalFor(noteId, page.user, 'read')) return
+    if (!opened || !known || known.size >= maxCursors || yjsRefusal(noteId, page.user, 'read')) return
     const { id, username: name } = page.user
     // Names and colours come from the account, not from the page.
     const user = { id, name, color: awarenessUserColor(id), colorLight: awarenessUserColor(id, 0.25) }

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Notebook } from '@/api/records'
 import { isDataImageIcon, maxIconLength } from '@/lib/noteIcon'
 import { deleteTexts } from '../data/diskReserve'
-import type { Localize } from '../refusal'
+import type { Localize } from '../httpError'
 import { shortName } from '../requests/input'
 import { noteRightsFieldsOf } from '../rights/access'
 import type { Services } from '../services'
@@ -39,8 +39,8 @@ export function listNotebooks(
   user: Principal,
   space: Space,
 ): Notebook[] {
-  const notebooks = access.listed(user, space, 'read', { table: 'notebooks' })
-  const notes = access.listed(user, space, 'read')
+  const notebooks = access.rowFilter(user, space, 'read', { table: 'notebooks' })
+  const notes = access.rowFilter(user, space, 'read')
   const held = access.heldInTree(user, space)
   const rows = db
     .prepare(
@@ -121,8 +121,8 @@ export function insertNotebook(
   return id
 }
 
-export function insertFirstNotebook(db: Database, space: Space, say: Localize): string {
-  return insertNotebook(db, space, { name: say({ en: 'My notes', zh: '我的笔记' }), icon: '📒' })
+export function insertFirstNotebook(db: Database, space: Space, localize: Localize): string {
+  return insertNotebook(db, space, { name: localize({ en: 'My notes', zh: '我的笔记' }), icon: '📒' })
 }
 
 /**

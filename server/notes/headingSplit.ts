@@ -4,7 +4,7 @@ import type { NoteSplitResult } from '@/api/records'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { inheritedFilesOf } from '../files/fileUses'
-import { invalid, type Localize, notFound, Refusal } from '../refusal'
+import { HttpError, invalid, type Localize, notFound } from '../httpError'
 import { type Input, idOf, numberOf, textOf, valuesOf } from '../requests/input'
 import { parseStoredJson } from '../requests/json'
 import type { NodeKey, SignedInUser, Space } from '../types'
@@ -41,12 +41,12 @@ interface Split {
   result: Omit<NoteSplitResult, 'sourceNote'>
 }
 
-type SplitReader = Reader & { user: SignedInUser; say: Localize }
+type SplitReader = Reader & { user: SignedInUser; localize: Localize }
 
 /** Idempotent: a repeated `operationId` returns the first result. */
 export function splitNote(library: Library, reader: SplitReader, noteId: string, input: Input): Split {
   const { db, access } = library
-  const { user, say } = reader
+  const { user, localize } = reader
   const source = library.note(user, noteId, 'write')
   const operationId = textOf(input, 'operationId') || randomUUID()
   if (operationId.length > 100) throw invalid('The operation id is too long.', '操作标识过长')
@@ -59,17 +59,17 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
       en: 'This note has been changed elsewhere in the meantime. Please open the dialog again.',
       zh: '笔记已在其他地方被修改，请重新打开拆分窗口',
     }
-    throw new Refusal(409, 'VERSION_CONFLICT', text, { currentVersion: source.version })
+    throw new HttpError(409, 'VERSION_CONFLICT', text, { currentVersion: source.version })
   }
   const place = placeOf(library, user, source, idOf(input, 'targetNotebookId'))
-  const texts = textsOf(source, input, say)
+  const texts = textsOf(source, input, localize)
   const blockLinks = countBlockLinks(db, access, reader, source.id, texts.movedBlocks)
   if (blockLinks > 0 && input.acknowledgeBlockLinkRisk !== true) {
     const text = {
       en: 'Other notes link to blocks in these sections.',
       zh: '所选章节被其他笔记通过块链接引用，需要确认',
     }
-    throw new Refusal(409, 'BLOCK_LINKS_REQUIRE_CONFIRMATION', text, { blockLinkCount: blockLinks })
+    throw new HttpError(409, 'BLOCK_LINKS_REQUIRE_CONFIRMATION', text, { blockLinkCount: blockLinks })
   }
 
   const before = deflateSync(JSON.stringify([source.content, source.contentText]))
@@ -108,7 +108,7 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
     reader,
     source,
     { content: texts.source, contentText: plainText(texts.source) },
-    say({ en: `Split into ${count} notes`, zh: `按标题拆分出 ${count} 篇笔记` }),
+    localize({ en: `Split into ${count} notes`, zh: `按标题拆分出 ${count} 篇笔记` }),
   )
   const row: StoredSplit = {
     operationId,
@@ -157,7 +157,7 @@ export function undoSplit(
     return note ? [{ note, place, isChanged: note.version !== version || hasUploads(library, id) }] : []
   })
   if (source.version !== split.noteVersion || remaining.some(({ isChanged }) => isChanged)) {
-    throw new Refusal(409, 'NOTE_SPLIT_CHANGED', {
+    throw new HttpError(409, 'NOTE_SPLIT_CHANGED', {
       en: "One of these notes was changed in the meantime, so the split can't be undone automatically. The full text is in the history.",
       zh: '拆分后的笔记已有改动，无法自动撤销。完整正文仍在版本历史中',
     })
@@ -168,7 +168,7 @@ export function undoSplit(
     reader,
     source,
     { content, contentText },
-    reader.say({ en: 'Undid a split', zh: '撤销按标题拆分' }),
+    reader.localize({ en: 'Undid a split', zh: '撤销按标题拆分' }),
   )
   const trashed = remaining
     .map(({ note }) => access.require(reader.user, 'write', note))
@@ -197,7 +197,7 @@ function resultOf({ operationId, createdNotes, retainedSectionCount, blockLinkWa
 
 function requireEditable({ isTrashed, isLocked }: StoredNote): void {
   if (!isTrashed && !isLocked) return
-  throw new Refusal(409, isTrashed ? 'NOTE_TRASHED' : 'NOTE_LOCKED', {
+  throw new HttpError(409, isTrashed ? 'NOTE_TRASHED' : 'NOTE_LOCKED', {
     en: `This note is ${isTrashed ? 'in the recycle bin' : 'locked'} and can't be changed.`,
     zh: isTrashed ? '笔记在回收站中，无法修改' : '笔记已锁定，无法修改',
   })
@@ -216,7 +216,7 @@ function placeOf(
   return place
 }
 
-function textsOf(source: StoredNote, input: Input, say: Localize): SplitTexts {
+function textsOf(source: StoredNote, input: Input, localize: Localize): SplitTexts {
   if (source.contentFormat !== 'markdown' && source.contentFormat !== 'tiptap-json') {
     throw invalid("Notes in this format can't be split at headings.", '当前笔记格式不支持按标题拆分')
   }
@@ -230,7 +230,7 @@ function textsOf(source: StoredNote, input: Input, say: Localize): SplitTexts {
     level: headingLevel as 1 | 2,
     sectionIndexes: [...new Set(sectionIndexes as number[])],
     preservePreamble: input.preservePreamble !== false,
-    untitled: (number: number) => say({ en: `Section ${number}`, zh: `第 ${number} 节` }),
+    untitled: (number: number) => localize({ en: `Section ${number}`, zh: `第 ${number} 节` }),
   }
   const texts = choice && splitText(source, choice, randomUUID)
   if (!texts) throw invalid('This note has no such sections.', '笔记中没有所选的章节')

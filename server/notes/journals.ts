@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { type Localize, type LocalizedText, notFound, Refusal } from '../refusal'
+import { HttpError, type Localize, type LocalizedText, notFound } from '../httpError'
 import { parseStoredJson } from '../requests/json'
 import type { Database, SignedInUser, Space } from '../types'
 import { findNotebook, insertNotebook } from './folders'
@@ -21,10 +21,10 @@ export function createJournal(
   user: SignedInUser,
   space: Space,
   day: string,
-  say: Localize,
+  localize: Localize,
 ): StoredNote {
   const { db } = library
-  const parent = notebookKey(folderFor(db, space, day.slice(0, 7), say))
+  const parent = notebookKey(folderFor(db, space, day.slice(0, 7), localize))
   const { userId, workspaceId } = space
   const note = insertNote(library, user, { title: day, userId, workspaceId, parent })
   db.prepare('DELETE FROM journals WHERE space = ? AND day = ?').run(spaceKey(space), day)
@@ -41,7 +41,7 @@ export function createJournal(
 const ownerFields = ({ workspaceId, userId }: Space) => ({ userId: workspaceId ? null : userId, workspaceId })
 
 /** Finds or creates a journal folder. `period`: "2026-12", "2026", or "" for the root. It may have been renamed. */
-function folderFor(db: Database, space: Space, period: string, say: Localize): string {
+function folderFor(db: Database, space: Space, period: string, localize: Localize): string {
   const folderId = db
     .prepare('SELECT notebookId FROM journal_folders WHERE space = ? AND period = ?')
     .pluck()
@@ -49,8 +49,12 @@ function folderFor(db: Database, space: Space, period: string, say: Localize): s
   const folder = folderId && findNotebook(db, folderId)
   if (folder && !folder.isDeleted && spaceKey(folder) === spaceKey(space)) return folder.id
   const [year = '', month] = period.split('-')
-  const parent = period ? notebookKey(folderFor(db, space, month ? year : '', say)) : null
-  const id = insertNotebook(db, space, { name: say(folderName(space, year, month)), icon: period ? '' : '📔', parent })
+  const parent = period ? notebookKey(folderFor(db, space, month ? year : '', localize)) : null
+  const id = insertNotebook(db, space, {
+    name: localize(folderName(space, year, month)),
+    icon: period ? '' : '📔',
+    parent,
+  })
   db.prepare('DELETE FROM journal_folders WHERE space = ? AND period = ?').run(spaceKey(space), period)
   db.prepare('INSERT INTO journal_folders (notebookId, userId, workspaceId, period) VALUES (?, ?, ?, ?)').run(
     id,
@@ -85,7 +89,7 @@ export function listJournals(db: Database, user: SignedInUser): ListedJournal[] 
 }
 
 /** Moves personal journals to the folders of their months. Records the folders that they leave, for `previewCleanup`. */
-export function organizeJournals(db: Database, user: SignedInUser, say: Localize) {
+export function organizeJournals(db: Database, user: SignedInUser, localize: Localize) {
   const space = { userId: user.id, workspaceId: null }
   const countFolders = db.prepare('SELECT COUNT(*) FROM notebooks WHERE userId = ?').pluck()
   const before = countFolders.get(user.id) as number
@@ -93,7 +97,7 @@ export function organizeJournals(db: Database, user: SignedInUser, say: Localize
   const journals = listJournals(db, user)
   for (const { id, localDate } of journals) {
     const note = findNote(db, id) as StoredNote
-    const folder = notebookKey(folderFor(db, space, localDate.slice(0, 7), say))
+    const folder = notebookKey(folderFor(db, space, localDate.slice(0, 7), localize))
     if (note.treeParent === folder) continue
     if (note.notebookId && notebookKey(note.notebookId) === note.treeParent) {
       db.prepare('INSERT OR IGNORE INTO journal_old_folders (notebookId, userId) VALUES (?, ?)').run(
@@ -162,7 +166,10 @@ export function cleanUp(
   const preview = previewCleanup(db, user)
   const allowed = new Set(preview.candidates.map(({ id }) => id))
   if (preview.previewToken !== previewToken || !ids.every((id) => allowed.has(id))) {
-    throw new Refusal(409, 'STALE_PREVIEW', { en: 'The folders were changed in the meantime.', zh: '目录状态已经变化' })
+    throw new HttpError(409, 'STALE_PREVIEW', {
+      en: 'The folders were changed in the meantime.',
+      zh: '目录状态已经变化',
+    })
   }
   for (const id of ids) db.prepare('UPDATE notebooks SET isDeleted = 1 WHERE id = ?').run(id)
   const cleanupId = randomUUID()
@@ -186,7 +193,7 @@ export function undoCleanup(
   if (!stored) throw notFound()
   const folders = parseStoredJson<string[]>(stored).flatMap((id) => findNotebook(db, id) ?? [])
   if (folders.length === 0) {
-    throw new Refusal(410, 'GONE', {
+    throw new HttpError(410, 'GONE', {
       en: 'These folders were deleted permanently.',
       zh: '这些目录已被永久删除，无法恢复',
     })

@@ -1,5 +1,5 @@
 import type { Note } from '@/api/records'
-import { forbidden, invalid, notFound, Refusal } from '../refusal'
+import { forbidden, HttpError, invalid, notFound } from '../httpError'
 import { type Input, idOf } from '../requests/input'
 import { noteRightsFieldsOf } from '../rights/access'
 import type { Services } from '../services'
@@ -65,7 +65,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
     if (isOutside || (!parent && user.token?.notebooks)) throw forbidden()
     access.require(user, 'write', target)
     if (!access.may(user, 'manage', moved) && access.may(user, 'manage', target) && affectsOthers(user, moved.node)) {
-      throw new Refusal(403, 'MOVE_NEEDS_MANAGER', {
+      throw new HttpError(403, 'MOVE_NEEDS_MANAGER', {
         en: 'Moving this would make you its manager. Please ask a current manager to move it.',
         zh: '移动后你将成为其管理者，请联系当前的管理者来移动',
       })
@@ -93,7 +93,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
   function requireDeletableBranch(user: SignedInUser, root: Resource & { node: NodeKey }): NodeKey[] {
     const nodes = subtree(db, root.node)
     const open = (['notebooks', 'notes'] as const).map((table) => {
-      const { where, values } = access.listed(user, root, 'maintain', { table })
+      const { where, values } = access.rowFilter(user, root, 'maintain', { table })
       const ids = nodes.flatMap((node) => {
         const { table: own, id } = splitNodeKey(node) ?? {}
         return own === table ? id : []
@@ -111,11 +111,11 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
   function newNoteId(input: Input): string | undefined {
     const id = idOf(input, 'id')
     if (!id || !findNote(db, id)) return id
-    throw new Refusal(409, 'NOTE_ID_CONFLICT', { en: 'This note exists already.', zh: '该笔记已存在' })
+    throw new HttpError(409, 'NOTE_ID_CONFLICT', { en: 'This note exists already.', zh: '该笔记已存在' })
   }
 
   function answer(user: SignedInUser, stored: StoredNote): Note {
-    const held = access.heldOn(user, stored)
+    const held = access.rightsOn(user, stored)
     return { ...completeNote(db, stored), ...(held && noteRightsFieldsOf(user, stored, held)) }
   }
 
@@ -149,7 +149,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
 const moveIntoItself = () =>
   invalid('A folder cannot be moved into itself.', '不能移动到自身或其子级之下', 'INVALID_MOVE')
 
-export function crossWorkspace(): Refusal {
+export function crossWorkspace(): HttpError {
   return invalid(
     'CROSS_WORKSPACE_MOVE_FORBIDDEN: notes and folders stay in their space.',
     'CROSS_WORKSPACE_MOVE_FORBIDDEN：不能跨空间移动笔记或文件夹',

@@ -22,7 +22,7 @@ export function titlesFor(
 
   function read(noteId: string): string {
     const note = find.get(noteId) as { title: string; notebookId: string | null } | undefined
-    const resource = note && access.noteThing(noteId)
+    const resource = note && access.noteResource(noteId)
     const isClosed = !resource || (note.notebookId && locked.has(note.notebookId))
     return (!isClosed && access.of('notes').may(user, 'read', resource) && note.title) || ''
   }

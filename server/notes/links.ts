@@ -5,7 +5,7 @@ import type { NoteBacklink } from '@/api/routes/notes'
 import { noteLinkLabel } from '@/content/noteLink'
 import { listLinkTargets, listOutgoingLinks } from '@/content/outgoingLinks'
 import { sliceText } from '@/lib/sliceText'
-import { localizerFor } from '../refusal'
+import { localizerFor } from '../httpError'
 import type { Auth } from '../rights/auth'
 import type { Access, Database, Principal, Resource } from '../types'
 import { titlesFor, withLinkTitles } from './linkTitles'
@@ -159,7 +159,7 @@ export function countBlockLinks(
 
 /** The notes that are linked with one note, or else the most linked of all readable notes. */
 export function readGraph(db: Database, access: Access, { user, locked }: Reader, noteId?: string): KnowledgeGraph {
-  const { where, values } = access.listedEverywhere(user, locked)
+  const { where, values } = access.noteFilterEverywhere(user, locked)
   const linked = noteId
     ? `SELECT ? UNION SELECT targetNoteId FROM note_links WHERE sourceNoteId = ?
        UNION SELECT sourceNoteId FROM note_links WHERE targetNoteId = ?`

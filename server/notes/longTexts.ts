@@ -16,7 +16,7 @@ const maxShort = 2 ** 20
 
 interface Services {
   db: Database
-  turns: Scheduler
+  scheduler: Scheduler
 }
 
 /** `find`: returns the note after a permission check. Absent for new notes. */
@@ -38,8 +38,8 @@ export function parseLongTextThenSave<T>(
     Math.max(lengthOf(input.content), lengthOf(input.contentText)) > maxShort || isLongNote(services.db, id)
   if (!isText || !isLong) return save(input)
   const before = find?.()
-  return services.turns
-    .inTurn(user.id, () => noteFieldsOf(input))
+  return services.scheduler
+    .runTask(user.id, () => noteFieldsOf(input))
     .then(({ content, contentText, contentFormat }) => {
       // Other clients may omit `contentText`.
       const whole = contentText === undefined ? input : { ...input, contentText }
@@ -52,15 +52,15 @@ export function parseLongTextThenSave<T>(
  * seconds. This does it beforehand, in scheduled steps between other requests; `save` then uses the results.
  */
 export async function parseThenSave<T>(
-  { db, turns }: Services,
+  { db, scheduler }: Services,
   user: Principal,
   before: StoredNote | undefined,
   text: Pick<NoteFields, 'content' | 'contentText' | 'contentFormat'>,
   save: () => T,
 ): Promise<T> {
-  const inTurn: RunInTimeSlice = (piece) => turns.inTurn(user.id, piece)
+  const runTask: RunInTimeSlice = (piece) => scheduler.runTask(user.id, piece)
   // `bind` keeps the async context of this request (`currentClient`).
-  const scheduledSave = () => inTurn(AsyncResource.bind(save))
+  const scheduledSave = () => runTask(AsyncResource.bind(save))
   const after = {
     id: before?.id ?? '',
     content: text.content ?? before?.content ?? '',
@@ -70,9 +70,9 @@ export async function parseThenSave<T>(
   if (!fitsNote(after.content, before?.content)) return scheduledSave()
   const cleanups: (() => void)[] = []
   try {
-    cleanups.push(await filesNamedIn.ahead(after.content, inTurn))
-    cleanups.push(await readForIndex(db, after, inTurn))
-    if (before && before.content !== after.content) cleanups.push(await filesNamedIn.ahead(before.content, inTurn))
+    cleanups.push(await filesNamedIn.ahead(after.content, runTask))
+    cleanups.push(await readForIndex(db, after, runTask))
+    if (before && before.content !== after.content) cleanups.push(await filesNamedIn.ahead(before.content, runTask))
     if (before) cleanups.push(await packAhead(db, before, after))
     const saved = await scheduledSave()
     // Serializing the response takes long, too: other requests go first.

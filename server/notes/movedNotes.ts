@@ -1,4 +1,4 @@
-import { forbidden } from '../refusal'
+import { forbidden } from '../httpError'
 import type { Database } from '../types'
 
 /*

@@ -27,7 +27,7 @@ export function listNotes(
   query: NoteQuery,
 ): NoteListItem[] {
   documents.settle()
-  const listed = access.listed(user, space, 'read')
+  const listed = access.rowFilter(user, space, 'read')
   const where = [listed.where, 'notes.isTrashed = ?']
   const values: (string | number)[] = [...listed.values, query.isTrashed === '1' ? 1 : 0]
   function addCondition(condition: string, ...conditionValues: (string | number)[]): void {

@@ -1,6 +1,6 @@
 import type { AdmittedUser } from '@/api/routes/publication'
 import type { NotebookMember } from '@/api/routes/sharing'
-import { invalid, notFound, Refusal } from '../refusal'
+import { HttpError, invalid, notFound } from '../httpError'
 import { holds } from '../rights/access'
 import { isMorePermissive } from '../rights/accessFields'
 import { createInvitationLimits } from '../rights/invitationLimits'
@@ -84,7 +84,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
         node: notebook.node,
       }) as Omit<AdmittedUser, 'permission'>[]
     return rows.flatMap((person) => {
-      const right = access.heldOn({ id: person.userId }, notebook)?.right
+      const right = access.rightsOn({ id: person.userId }, notebook)?.right
       return right ? { ...person, permission: right === 'maintain' ? 'write' : right } : []
     })
   }
@@ -128,7 +128,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
 
   /** Throws if the user's effective rights are less than the role promises. */
   function requireHeld(userId: string, shared: Shared, right: Right, withFiles = false): void {
-    const held = access.heldOn({ id: userId }, shared)
+    const held = access.rightsOn({ id: userId }, shared)
     if (held && holds(held.right, right) && (held.mayDownload || !withFiles)) return
     throw held ? limitedByRule() : closedByRule()
   }
@@ -172,7 +172,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
       .get(user.id, notebook.node) as Right | 'none' | undefined
     const remaining = limits.limitedRight(user.id, invitation, offer.right)
     const right = override && remaining !== 'none' && !holds(override, remaining) ? override : remaining
-    if (holds(access.heldOn(user, notebook)?.right, right === 'none' ? offer.right : right)) return false
+    if (holds(access.rightsOn(user, notebook)?.right, right === 'none' ? offer.right : right)) return false
     if (right === 'none' || access.isShutOut(user.id, notebook.node)) throw accessLimited()
     const before = db
       .prepare("SELECT source FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member' AND isAway = 0")
@@ -191,7 +191,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
       reactivateBelow(user.id, notebook.node, right, isBack ? ['override', 'member'] : ['override'])
     }
     // An override or an assigned role gives the user less than the link.
-    if (holds(access.heldOn(user, notebook)?.right, right)) return before === undefined
+    if (holds(access.rightsOn(user, notebook)?.right, right)) return before === undefined
     throw accessLimited()
   }
 
@@ -208,9 +208,9 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
       .all({ node: notebook.node, source }) as { userId: string; isAway: 0 | 1 }[]
     return members.flatMap(({ userId, isAway }) => {
       const grant = { node: notebook.node, userId }
-      const before = access.heldOn({ id: userId }, notebook)
+      const before = access.rightsOn({ id: userId }, notebook)
       setAway.run({ ...grant, isAway: 1 })
-      if (isMorePermissive(access.heldOn({ id: userId }, notebook), before)) {
+      if (isMorePermissive(access.rightsOn({ id: userId }, notebook), before)) {
         setAway.run({ ...grant, isAway })
         return []
       }
@@ -221,7 +221,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
 
   /** Runs `work` in a transaction. If the user has less rights afterwards, links that they know won't restore them. */
   function change(userId: string, shared: Shared, work: () => void): void {
-    const rightNow = () => access.heldOn({ id: userId }, shared)?.right
+    const rightNow = () => access.rightsOn({ id: userId }, shared)?.right
     const before = rightNow()
     const known = limits.linksKnownBelow(userId, shared.node)
     work()
@@ -243,7 +243,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     })
   }
 
-  function tell(userIds: readonly string[]): void {
+  function notify(userIds: readonly string[]): void {
     for (const userId of userIds) realtime.publishRightsChanged(userId)
   }
 
@@ -261,33 +261,33 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     change,
     remove,
     removeJoined,
-    tell,
+    tell: notify,
   }
 }
 
-function closedByRule(): Refusal {
-  return new Refusal(409, 'CLOSED_BY_RULE', {
+function closedByRule(): HttpError {
+  return new HttpError(409, 'CLOSED_BY_RULE', {
     en: 'A permission rule denies this user access to the folder. Please change the rule first.',
     zh: '该文件夹的权限规则禁止此用户访问，请先修改规则',
   })
 }
 
-function limitedByRule(): Refusal {
-  return new Refusal(409, 'LIMITED_BY_RULE', {
+function limitedByRule(): HttpError {
+  return new HttpError(409, 'LIMITED_BY_RULE', {
     en: 'A permission rule limits the access of this user to the folder. Please change the rule first.',
     zh: '该文件夹的权限规则限制了此用户的权限，请先修改规则',
   })
 }
 
-function accessLimited(): Refusal {
-  return new Refusal(409, 'ACCESS_LIMITED', {
+function accessLimited(): HttpError {
+  return new HttpError(409, 'ACCESS_LIMITED', {
     en: 'The owner has limited your access to this notebook. Please ask them for more permissions.',
     zh: '你在此笔记本中的权限由所有者单独设置，如需更多权限请联系所有者',
   })
 }
 
-export function notOneself(): Refusal {
-  return new Refusal(403, 'OWN_PERMISSION', {
+export function notOneself(): HttpError {
+  return new HttpError(403, 'OWN_PERMISSION', {
     en: 'You cannot change your own permissions.',
     zh: '不能修改自己的权限',
   })

@@ -3,9 +3,9 @@ import type { ContentFormat, Flag, Note, NoteTag } from '@/api/records'
 import { fitsNote } from '@/content/noteLimits'
 import { deleteTexts, type TextRemoval } from '../data/diskReserve'
 import { type InheritedFiles, recordFileUses } from '../files/fileUses'
+import { HttpError } from '../httpError'
 import { withStatementCache } from '../imports/statementCache'
 import { textTooLong } from '../imports/textLimit'
-import { Refusal } from '../refusal'
 import { shortName } from '../requests/input'
 import { exceedsJsonLimits } from '../requests/json'
 import type { Access, Database, NodeKey, Principal, Resource, Space } from '../types'
@@ -181,7 +181,7 @@ export function insertNote(notes: NoteServices, writer: Principal, note: NewNote
 function requireParsable({ title, content, contentFormat }: StoredNote, before?: string): void {
   if (!fitsNote(content, before)) throw textTooLong(title)
   if (contentFormat !== 'tiptap-json' || !exceedsJsonLimits(content)) return
-  throw new Refusal(413, 'TOO_LARGE', {
+  throw new HttpError(413, 'TOO_LARGE', {
     en: 'This note has too many parts to be saved. Please split it into several notes.',
     zh: '笔记包含的内容过多，无法保存，请拆分为多篇笔记',
   })
@@ -305,7 +305,7 @@ export async function emptyTrash(
 ): Promise<{ noteIds: string[]; skipped: number; freedBytesEstimate: number }> {
   const { access } = services
   const { db } = withStatementCache(services)
-  const { where, values } = access.listed(user, space, 'maintain')
+  const { where, values } = access.rowFilter(user, space, 'maintain')
   const trashed = db
     .prepare(
       `SELECT id, notebookId, isLocked, octet_length(content) + octet_length(contentText) AS size FROM notes
@@ -320,7 +320,7 @@ export async function emptyTrash(
     const stillTrashed = portion.filter(({ id }) => isTrashed.get(id))
     for (const note of stillTrashed) deleteNote(db, note.id)
     deleted.push(...stillTrashed)
-    if (isLast) deleteEmptyFolders(db, access.listed(user, space, 'maintain', { table: 'notebooks' }))
+    if (isLast) deleteEmptyFolders(db, access.rowFilter(user, space, 'maintain', { table: 'notebooks' }))
   })
   return {
     noteIds: deleted.map(({ id }) => id),
@@ -330,7 +330,7 @@ export async function emptyTrash(
 }
 
 /** Deletes empty folders from the recycle bin, which no screen shows and nothing can restore. */
-function deleteEmptyFolders(db: Database, { where, values }: ReturnType<Access['listed']>): void {
+function deleteEmptyFolders(db: Database, { where, values }: ReturnType<Access['rowFilter']>): void {
   const drop = db.prepare(
     `DELETE FROM notebooks WHERE ${where} AND isDeleted = 1
        AND NOT EXISTS (SELECT 1 FROM notes WHERE notes.notebookId = notebooks.id)

@@ -15,7 +15,7 @@ export interface ListedShare extends StoredShare {
 
 interface Shares {
   db: Database
-  access: Pick<Access, 'heldOn'>
+  access: Pick<Access, 'rightsOn'>
 }
 
 export function findShares({ db }: Pick<Shares, 'db'>, where: string, values: Record<string, string>): ListedShare[] {
@@ -34,7 +34,7 @@ export function findShares({ db }: Pick<Shares, 'db'>, where: string, values: Re
 
 export function isShareOpenTo({ access }: Pick<Shares, 'access'>, user: Principal, row: ListedShare): boolean {
   if (row.noteOwner === null) return row.userId === user.id
-  const held = access.heldOn(user, { userId: row.noteOwner, workspaceId: row.workspaceId, node: noteKey(row.noteId) })
+  const held = access.rightsOn(user, { userId: row.noteOwner, workspaceId: row.workspaceId, node: noteKey(row.noteId) })
   return held?.right === 'manage' || (row.userId === user.id && held?.mayReshare === true)
 }
 

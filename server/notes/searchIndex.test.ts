@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, SearchHit } from '@/api/records'
 import { openDatabase } from '../data/db'
 import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
-import { indexRest } from './searchIndex'
+import { indexPendingNotes } from './searchIndex'
 
 let server: TestServer
 let admin: Visitor
@@ -23,7 +23,7 @@ it('indexes notes again that a migration has marked', async () => {
   db.prepare("INSERT OR REPLACE INTO note_search (rowid, title, body) VALUES (?, 'C at last', '')").run(number)
   expect(await find()).toEqual([])
   db.prepare('INSERT INTO notes_to_index VALUES (?)').run(id)
-  await indexRest(db)
+  await indexPendingNotes(db)
   expect(await find()).toEqual(['C# at last'])
   expect(db.prepare('SELECT * FROM notes_to_index').all()).toEqual([])
   db.close()

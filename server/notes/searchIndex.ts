@@ -77,8 +77,8 @@ export function indexNote(db: Database, note: IndexedNote): void {
 }
 
 /** Prepares a long text for `indexNote` before the transaction. */
-export const readForIndex = (db: Database, note: Omit<IndexedNote, 'title'>, inTurn: RunInTimeSlice) =>
-  indexBody.ahead(bodyOf(db, note), inTurn)
+export const readForIndex = (db: Database, note: Omit<IndexedNote, 'title'>, runTask: RunInTimeSlice) =>
+  indexBody.ahead(bodyOf(db, note), runTask)
 
 function bodyOf(db: Database, note: Omit<IndexedNote, 'title'>): string {
   const source = sourceTextOf(db, note.id)
@@ -148,7 +148,7 @@ export function bestMatches(weightOfTitle: number): string {
  * Indexes notes that are missing in the search index after an import or a crash, and those that a migration has marked. Runs
  * in short transactions between other requests.
  */
-export async function indexRest(db: Database): Promise<void> {
+export async function indexPendingNotes(db: Database): Promise<void> {
   const missing = db
     .prepare(
       `SELECT id FROM notes WHERE id NOT IN (SELECT noteId FROM note_search_ids)

@@ -98,7 +98,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
 
   /** Collects the people and rights that the rows of one part refer to. */
   function collectReferences(user: Principal, space: Space) {
-    const heldOn = access.heldInTree(user, space)
+    const rightsOn = access.heldInTree(user, space)
     const people: ListingPart['people'] = []
     const indexes = new Map<string, number>()
     const rights: ListedRights[] = []
@@ -121,7 +121,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
 
     /** undefined: the user may not read the node. */
     function refer(node: NodeKey, raw: Raw): unknown[] | undefined {
-      const held = heldOn(node)
+      const held = rightsOn(node)
       return held && [...raw.slice(0, -1), indexOfPerson(raw.at(-1) as string), indexOfRights(held)]
     }
 
@@ -139,7 +139,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   }
 
   function readNotes(user: Principal, space: Space, condition: string, ...values: (string | number)[]): Raw[] {
-    const listed = access.listed(user, space, 'read')
+    const listed = access.rowFilter(user, space, 'read')
     return db
       .prepare(
         `SELECT ${noteColumns} FROM notes INDEXED BY notes_listed
@@ -177,11 +177,11 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
       noteIds.length > 0 ? readNotes(user, space, 'IN (SELECT value FROM json_each(?))', JSON.stringify(noteIds)) : []
     const notes = found.length > 0 ? addLinks(rows<NoteRow>(found, noteKey)) : []
     const there = new Set([...folders, ...notes].map(([id]) => id))
-    const gone = [
+    const deleted = [
       ...folderIds.filter((id) => !there.has(id)).map(notebookKey),
       ...noteIds.filter((id) => !there.has(id)).map(noteKey),
     ]
-    return { ...describe(space), people, rights, folders, notes, gone }
+    return { ...describe(space), people, rights, folders, notes, gone: deleted }
   }
 
   function changes(user: Principal, parts: readonly Space[], since: number): Omit<ListingAnswer, 'rights'> | null {
@@ -213,7 +213,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     const key = `${packing} ${rights}`
     const known = cache.get(key)
     const since = known && changes(user, parts, known.mark)
-    if (known && since?.parts.every(({ gone }) => gone?.length === 0)) return Promise.resolve(known.packed)
+    if (known && since?.parts.every(({ gone: deleted }) => deleted?.length === 0)) return Promise.resolve(known.packed)
     cache.delete(key)
     const pending = building.get(key)
     if (pending) return pending

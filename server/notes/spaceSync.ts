@@ -54,7 +54,7 @@ export function createSpaceSync(services: Services) {
 
   function visible({ user, space, locked }: SyncClient): { where: string; values: string[] } {
     if (!hasNotes(user, space)) return { where: '0', values: [] }
-    const { where, values } = access.listed(user, space, 'read', { locked })
+    const { where, values } = access.rowFilter(user, space, 'read', { locked })
     return { where: `${where} AND notes.isTrashed = 0`, values }
   }
 

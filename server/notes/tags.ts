@@ -11,10 +11,10 @@ import { spaceFilter, spaceValue } from './tree'
  * have. Users without rights on the whole space see only the tags of the notes that are shared with them.
  */
 export function listTags({ db, access }: Pick<Services, 'db' | 'access'>, user: Principal, space: Space): Tag[] {
-  const notes = access.listed(user, space, 'read')
-  const hasSpaceRights = access.heldOn(user, { ...space, node: null }) !== undefined
+  const notes = access.rowFilter(user, space, 'read')
+  const hasSpaceRights = access.rightsOn(user, { ...space, node: null }) !== undefined
   const tags = hasSpaceRights
-    ? access.listed(user, space, 'read', { table: 'tags' })
+    ? access.rowFilter(user, space, 'read', { table: 'tags' })
     : {
         where: `id IN (SELECT tagId FROM note_tags JOIN notes ON notes.id = noteId WHERE isTrashed = 0 AND ${notes.where})`,
         values: notes.values,

@@ -1,4 +1,4 @@
-import { invalid, type Refusal } from '../refusal'
+import { type HttpError, invalid } from '../httpError'
 import type { Database, NodeKey, Space } from '../types'
 
 /*
@@ -92,7 +92,7 @@ function checkMovedDepth(db: Database, key: NodeKey, parent: NodeKey | null): vo
   if (above + deepest > maxDepth) throw tooDeep()
 }
 
-function tooDeep(): Refusal {
+function tooDeep(): HttpError {
   return invalid(
     `Folders and notes can be nested up to ${maxDepth} levels deep.`,
     `文件夹和笔记最多可嵌套 ${maxDepth} 层`,

@@ -31,7 +31,7 @@ export function readTree(
 ): KnowledgeTreeNode[] {
   const owner = spaceValue(space)
   const condition = includeDeleted ? '' : 'WHERE isDeleted = 0'
-  const heldOn = access.heldInTree(user, space)
+  const rightsOn = access.heldInTree(user, space)
   const rows = db
     .prepare(
       `SELECT * FROM (
@@ -40,7 +40,7 @@ export function readTree(
     )
     .all(owner, owner) as StoredTreeNode[]
   const readable = rows.flatMap((row) => {
-    const held = heldOn(row.id as NodeKey)
+    const held = rightsOn(row.id as NodeKey)
     return held ? { row, held } : []
   })
   const children = new Map(readable.map(({ row }) => [row.id, 0]))
@@ -69,7 +69,7 @@ export function readNewNode(
   const node = splitNodeKey(key)
   if (!node) return undefined
   const resource = node.table === 'notebooks' ? findNotebook(db, node.id) : findNote(db, node.id)
-  const held = resource && access.heldOn(user, resource)
+  const held = resource && access.rightsOn(user, resource)
   const rows = node.table === 'notebooks' ? folderRows : documentRows
   const row = db.prepare(`${rows} WHERE id = ?`).get(node.id) as StoredTreeNode | undefined
   return row && held && nodeOf(row, 0, held)

@@ -1,8 +1,8 @@
 import type { FastifyRequest } from 'fastify'
 import { clamp } from '@/lib/clamp'
 import { addDaysToDateKey, isDayWithinReach } from '@/lib/dateKeys'
+import { invalid } from '../httpError'
 import { serverTimestamp } from '../notes/time'
-import { invalid } from '../refusal'
 import { createLruCache } from '../scheduling/lruCache'
 
 /*

@@ -41,9 +41,9 @@ declare module 'fastify' {
 
 interface RequestIdentity {
   /** The account or network that sent the request. */
-  who: string
+  client: string
   /** Hash of sender, URL, key and body: the same key with another body is another request. */
-  mark: string
+  hash: string
   /** Encrypts the stored response, which may contain a new token. Derived from the key, which only the client knows. */
   seal: Buffer
 }
@@ -113,14 +113,14 @@ export function installIdempotency(
   function identify(request: FastifyRequest): RequestIdentity | undefined {
     const key = keyOf(request)
     if (!key) return undefined
-    const who = clientKeyOf(request)
-    const text = JSON.stringify([who, request.url, key, bodies.get(request)])
+    const userId = clientKeyOf(request)
+    const text = JSON.stringify([userId, request.url, key, bodies.get(request)])
     const hash = (text: string) => createHash('sha256').update(text).digest()
-    return { who, mark: hash(text).toString('base64'), seal: hash(`answer ${key}`) }
+    return { client: userId, hash: hash(text).toString('base64'), seal: hash(`answer ${key}`) }
   }
 
-  function findStored({ who, mark }: RequestIdentity): Promise<string> | string | undefined {
-    const kept = find.get(who, mark, tooOld()) as { answer: string; made: string } | undefined
+  function findStored({ client: userId, hash }: RequestIdentity): Promise<string> | string | undefined {
+    const kept = find.get(userId, hash, tooOld()) as { answer: string; made: string } | undefined
     if (!kept) return undefined
     const made = parseStoredJson<ResourceFingerprint[]>(kept.made)
     const now = readFingerprints(made.map(({ id }) => id))
@@ -128,11 +128,11 @@ export function installIdempotency(
       now.some((resource) => resource.id === id && resource.sign === sign)
     // If a request created several resources, one unchanged one is enough: running it again would duplicate that.
     if (made.length > 0 && !made.some(isUnchanged)) return undefined
-    return kept.answer || largeResponses.get(mark)?.read()
+    return kept.answer || largeResponses.get(hash)?.read()
   }
 
   async function storeAnswer(
-    { who, mark, seal }: RequestIdentity,
+    { client: userId, hash, seal }: RequestIdentity,
     request: FastifyRequest,
     answer: object,
     text: string,
@@ -142,10 +142,10 @@ export function installIdempotency(
       const jobId = 'job' in answer ? (answer.job as BackgroundJob).id : undefined
       const kept = { ...(await storeResponse(folder, sealed)), jobId }
       sealed = ''
-      largeResponses.set(mark, kept)
-      retainLarge(who, () => {
-        if (largeResponses.get(mark) === kept) largeResponses.delete(mark)
-        kept.drop()
+      largeResponses.set(hash, kept)
+      retainLarge(userId, () => {
+        if (largeResponses.get(hash) === kept) largeResponses.delete(hash)
+        kept.discard()
       })
     }
     const path = pathOf(request)
@@ -154,10 +154,16 @@ export function installIdempotency(
     // Without a flush of the disk: losing a response in a power failure does no harm.
     db.pragma('synchronous = NORMAL')
     try {
-      insert.run({ who, mark, answer: sealed, made: JSON.stringify(readFingerprints(made)), now: serverTimestamp() })
-      for (const resource of [path, ...made]) insertResource.run(resource, who, mark)
+      insert.run({
+        who: userId,
+        mark: hash,
+        answer: sealed,
+        made: JSON.stringify(readFingerprints(made)),
+        now: serverTimestamp(),
+      })
+      for (const resource of [path, ...made]) insertResource.run(resource, userId, hash)
       deleteOld.run(tooOld())
-      deleteExcess.run({ who })
+      deleteExcess.run({ who: userId })
     } finally {
       db.pragma('synchronous = FULL')
     }
@@ -173,14 +179,14 @@ export function installIdempotency(
    */
   function dropUntrueResponses(request: FastifyRequest): void {
     const path = pathOf(request)
-    const who = clientKeyOf(request)
-    const named = request.method === 'DELETE' ? idsIn(path) : [...idsIn(path), who]
+    const userId = clientKeyOf(request)
+    const named = request.method === 'DELETE' ? idsIn(path) : [...idsIn(path), userId]
     deleteAbout([path])
     if (named.length > 1) deleteAbout(named)
     // Responses without ids may concern the deleted resource, too. Those of running imports stay, so that a retry joins
     // them.
-    const runningJobs = [...largeResponses].flatMap(([mark, { jobId }]) => (jobId && isJobRunning(jobId) ? mark : []))
-    deleteWithoutIds.run(who, JSON.stringify(runningJobs))
+    const runningJobs = [...largeResponses].flatMap(([hash, { jobId }]) => (jobId && isJobRunning(jobId) ? hash : []))
+    deleteWithoutIds.run(userId, JSON.stringify(runningJobs))
   }
 
   function runOnce(handle: RouteHandlerMethod): RouteHandlerMethod {
@@ -191,7 +197,7 @@ export function installIdempotency(
       const identity = isRunAgain ? undefined : identify(request)
       if (!identity) return work()
       // Waits for an identical request that is still running, unless its upload was cut off and never ends.
-      for (let first = running.get(identity.mark); first?.request.raw.complete; first = running.get(identity.mark)) {
+      for (let first = running.get(identity.hash); first?.request.raw.complete; first = running.get(identity.hash)) {
         await first.ended
       }
       const kept = findStored(identity)
@@ -203,9 +209,9 @@ export function installIdempotency(
       }
       const working = work()
       const own = { request, ended: endOf(working, reply) }
-      running.set(identity.mark, own)
+      running.set(identity.hash, own)
       void own.ended.then(() => {
-        if (running.get(identity.mark) === own) running.delete(identity.mark)
+        if (running.get(identity.hash) === own) running.delete(identity.hash)
       })
       return working
     }

@@ -1,7 +1,7 @@
 import type { Flag } from '@/api/records'
 import { clamp } from '@/lib/clamp'
 import { sliceText } from '@/lib/sliceText'
-import { invalid, isUuid } from '../refusal'
+import { invalid, isUuid } from '../httpError'
 
 /**
  * A request body with unvalidated fields. Read each with a function of this file:

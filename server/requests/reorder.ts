@@ -9,7 +9,7 @@ import { type Input, inputOf, listOf, numberOf, textOf } from './input'
  * `isJoined`: the result is a merge that the page must load.
  */
 export async function reorder<Found extends Resource & { id: string }>(
-  { db, transaction, turns }: Pick<Services, 'db' | 'transaction' | 'turns'>,
+  { db, transaction, scheduler }: Pick<Services, 'db' | 'transaction' | 'scheduler'>,
   user: Pick<Principal, 'id'>,
   table: 'notes' | 'notebooks' | 'tasks',
   body: Input,
@@ -17,7 +17,7 @@ export async function reorder<Found extends Resource & { id: string }>(
 ): Promise<{ first?: Found; isJoined: boolean }> {
   const requested = placesIn(body)
   let first: Found | undefined
-  await turns.inPortions(user.id, [...requested], (portion) => {
+  await scheduler.runInPortions(user.id, [...requested], (portion) => {
     for (const [id, sortOrder] of portion) {
       const resource = find(id, sortOrder)
       first ??= resource
@@ -29,7 +29,7 @@ export async function reorder<Found extends Resource & { id: string }>(
   const slots = [...requested.values()].sort((a, b) => a - b)
   const places = merged === ownOrder ? [...requested] : merged.map((id, index) => [id, slots[index] as number] as const)
   const update = db.prepare(`UPDATE ${table} SET sortOrder = @sortOrder WHERE id = @id AND sortOrder <> @sortOrder`)
-  await turns.inPortions(user.id, places, (portion) =>
+  await scheduler.runInPortions(user.id, places, (portion) =>
     transaction(() => {
       for (const [id, sortOrder] of portion) update.run({ id, sortOrder })
     }),

@@ -60,7 +60,7 @@ function grant(userId: string, node: string, right: Right | 'none', kind: 'membe
 }
 
 const rightOn = (user: string, node: string) =>
-  access.heldOn({ id: user }, resources.find((resource) => resource.node === node)!)?.right
+  access.rightsOn({ id: user }, resources.find((resource) => resource.node === node)!)?.right
 
 it('applies ownership first, then the nearest grant, then the role', () => {
   grant('owner', 'notebook:team1', 'none', 'override')
@@ -106,7 +106,7 @@ it('limits access tokens to their folders and the rights of their user, and excl
   for (const [id, limits, node, right] of cases) {
     const principal = { id, token: { id: 'token', scopes: [], notebooks: limits } }
     const resource = resources.find((other) => other.node === node)!
-    expect([id, node, access.heldOn(principal, resource)?.right]).toEqual([id, node, right])
+    expect([id, node, access.rightsOn(principal, resource)?.right]).toEqual([id, node, right])
   }
 })
 
@@ -125,7 +125,9 @@ it('excludes folders without a valid unlock token of the user, and their descend
   db.exec("UPDATE notebooks SET passwordHash = 'y' WHERE id = 'team3'")
   expect(lockedFolders(token('owner', 'team3'))).toEqual(['own2', 'own3', 'own4', 'team3', 'team4'])
   const space = { userId: 'owner', workspaceId: null }
-  const { where, values } = access.listed({ id: 'owner' }, space, 'read', { locked: new Set(['own2', 'own3', 'own4']) })
+  const { where, values } = access.rowFilter({ id: 'owner' }, space, 'read', {
+    locked: new Set(['own2', 'own3', 'own4']),
+  })
   db.exec("UPDATE notes SET notebookId = NULL, treeParent = NULL WHERE id = 'own4'")
   const unlocked = db
     .prepare(`SELECT id FROM notes WHERE ${where} ORDER BY id`)
@@ -168,7 +170,7 @@ it('gives the same result for lists, trees and single resources with random gran
       const heldInTree = access.heldInTree(principal, space)
       for (const right of rights) {
         const listed = (['notebooks', 'notes'] as const).flatMap((table) => {
-          const { where, values } = access.listed(principal, space, right, { table })
+          const { where, values } = access.rowFilter(principal, space, right, { table })
           const ids = db
             .prepare(`SELECT id FROM ${table} WHERE ${where}`)
             .pluck()
@@ -181,7 +183,7 @@ it('gives the same result for lists, trees and single resources with random gran
       // The tree isn't available to access tokens.
       if (principal.token) continue
       for (const resource of inSpace) {
-        const held = access.heldOn(principal, resource)
+        const held = access.rightsOn(principal, resource)
         expect(heldInTree(resource.node)).toEqual(held)
         expect(access.readersOf(resource)(principal.id)).toBe(held !== undefined)
       }

@@ -3,8 +3,8 @@ import type { FastifyRequest } from 'fastify'
 import type { NotePermission, NoteRightsFields } from '@/api/records'
 import type { WorkspaceRole } from '@/api/routes/accounts'
 import { resourcesWithFile } from '../files/fileUses'
+import { forbidden, HttpError, notFound } from '../httpError'
 import { selectPath, spaceFilter, spaceValue, splitNodeKey } from '../notes/tree'
-import { forbidden, notFound, Refusal } from '../refusal'
 import {
   type Access,
   type Database,
@@ -145,7 +145,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const held = decideRights(user.id, resource, role, grant)
     if (held && user.link) return node && isBehindPassword(node) ? undefined : limitByLink(held, user.link, node)
     if (held && user.publication) return limitByPublication(held, user.publication, node)
-    return held && user.token ? limitByToken(held, rightsOfToken(user.token, closedFolders()), node) : held
+    return held && user.token ? limitByToken(held, rightsOfToken(user.token, lockedFolders()), node) : held
   }
 
   /** All readers of a note see its comments, except users who joined through a read-only publication. */
@@ -235,7 +235,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /** Folders with a password, and all folders in them. `opened`: unlocked ones. */
-  function closedFolders(opened: readonly string[] = []): ReadonlySet<string> {
+  function lockedFolders(opened: readonly string[] = []): ReadonlySet<string> {
     return new Set(findClosed.all(JSON.stringify(opened)) as string[])
   }
 
@@ -245,10 +245,10 @@ export function createAccess(db: Database, secrets: Secrets): Access {
    */
   function lockedFor(request: FastifyRequest, user: Principal): ReadonlySet<string> {
     const { token } = user
-    if (token) return new Set([...closedFolders()].filter(rightsOfToken(token, new Set())))
+    if (token) return new Set([...lockedFolders()].filter(rightsOfToken(token, new Set())))
     const sent = request.headers['x-folder-unlock-tokens']
     const tokens = typeof sent === 'string' ? sent.split(',') : []
-    return closedFolders([
+    return lockedFolders([
       ...invisibleLockedFolders(user),
       ...tokens.flatMap((token) => {
         const opened = secrets.readToken<FolderUnlock>('folder-unlock', token)
@@ -271,11 +271,11 @@ export function createAccess(db: Database, secrets: Secrets): Access {
       return feature !== undefined && workspaceId !== null && !!isDisabled.get(workspaceId, feature)
     }
 
-    const heldOn = (user: Principal, resource: Resource): EffectiveRights | undefined =>
+    const rightsOn = (user: Principal, resource: Resource): EffectiveRights | undefined =>
       isOff(resource) ? undefined : effectiveRights(user, resource)
 
     const may = (user: Principal, right: Right, resource: Resource): boolean =>
-      holds(heldOn(user, resource)?.right, right)
+      holds(rightsOn(user, resource)?.right, right)
 
     /** Returns the resource. Throws 404 if the user can't read it, 403 if they lack the right. */
     function require<T extends Resource>(user: Principal, right: Right, resource: T | undefined): T {
@@ -297,16 +297,16 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     }
 
     /** Readers may download, unless their grant says otherwise. */
-    const mayDownload = (user: Principal, resource: Resource) => heldOn(user, resource)?.mayDownload === true
+    const mayDownload = (user: Principal, resource: Resource) => rightsOn(user, resource)?.mayDownload === true
 
-    return { heldOn, may, require, openSpace, mayDownload }
+    return { rightsOn, may, require, openSpace, mayDownload }
   }
 
   /**
    * An SQL condition for the rows of a space on which the user has a right. For lists, counts, search and bulk changes.
    * `locked`: folders whose content is excluded.
    */
-  function listed(
+  function rowFilter(
     user: Principal,
     space: Space,
     right: Right,
@@ -338,7 +338,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
 
     const { token } = user
     if (tree && token) {
-      const rightIn = rightsOfToken(token, closedFolders())
+      const rightIn = rightsOfToken(token, lockedFolders())
       const folders = db
         .prepare(`SELECT id FROM notebooks WHERE ${spaceFilter(space)}`)
         .pluck()
@@ -360,7 +360,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const tree = treeTables[table]
     if (!tree || !holds(effectiveRights(user, { ...space, node: folder })?.right, right))
       return { where: '0', values: [] }
-    const { where, values } = listed({ id: user.id }, space, 'manage', { table })
+    const { where, values } = rowFilter({ id: user.id }, space, 'manage', { table })
     return {
       // CROSS JOIN makes SQLite start at the folder. Otherwise it would read the notes of all users.
       where: `${where} AND ${table}.id IN (
@@ -419,7 +419,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const { workspaceId } = resource
     if (effectiveRights(user, { ...resource, node: null })) return null
     const role = workspaceId === null ? undefined : (findRole.get(workspaceId, user.id) as string | undefined)
-    const rightIn = user.token && rightsOfToken(user.token, closedFolders())
+    const rightIn = user.token && rightsOfToken(user.token, lockedFolders())
     let nearest: Grant | undefined
     let root: NodeKey | null = null
     for (const node of pathOf(resource.node).reverse()) {
@@ -442,51 +442,55 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /** The readable notes of a space. The personal space includes notes that others have shared, as in the tree. */
-  function withShared(user: Principal, space: Space, locked: ReadonlySet<string>): { where: string; values: string[] } {
-    const own = listed(user, space, 'read')
+  function noteFilterWithShared(
+    user: Principal,
+    space: Space,
+    locked: ReadonlySet<string>,
+  ): { where: string; values: string[] } {
+    const own = rowFilter(user, space, 'read')
     const shared = space.workspaceId === null ? sharedSpaces(user) : []
     if (shared.length === 0) return own
-    return anyOf([own, ...shared.map((theirs) => listed(user, theirs, 'read', { locked }))])
+    return anyOf([own, ...shared.map((theirs) => rowFilter(user, theirs, 'read', { locked }))])
   }
 
   /** The readable notes of all spaces. */
-  function listedEverywhere(user: Principal, locked: ReadonlySet<string>): { where: string; values: string[] } {
+  function noteFilterEverywhere(user: Principal, locked: ReadonlySet<string>): { where: string; values: string[] } {
     const workspaces = (findWorkspaces.all(user.id) as string[])
       .filter((workspaceId) => !isDisabled.get(workspaceId, 'notes'))
       .map((workspaceId) => ({ userId: user.id, workspaceId }))
     const spaces = [{ userId: user.id, workspaceId: null }, ...workspaces, ...sharedSpaces(user)]
-    return anyOf(spaces.map((space) => listed(user, space, 'read', { locked })))
+    return anyOf(spaces.map((space) => rowFilter(user, space, 'read', { locked })))
   }
 
-  const noteThing = (noteId: string) => findNote.get(noteId) as Resource | undefined
+  const noteResource = (noteId: string) => findNote.get(noteId) as Resource | undefined
 
   function membersOf(workspaceId: string): string[] {
     return (findMembers.all(workspaceId) as { userId: string }[]).map(({ userId }) => userId)
   }
 
   /** A file is readable for its uploader, and for everyone who may read a resource that contains it. */
-  function heldOnFile(user: Principal, attachmentId: string): 'nothing' | 'sight' | 'download' {
+  function fileRight(user: Principal, attachmentId: string): 'none' | 'view' | 'download' {
     const uploader = findUploader.get(attachmentId) as ({ userId: string; isDirect: 0 | 1 } & Space) | undefined
-    if (uploader === undefined) return 'nothing'
+    if (uploader === undefined) return 'none'
     // Access tokens and guests need a resource that contains the file.
     const isInPerson = !user.token && !user.link && !user.publication
     if (uploader.userId === user.id && isInPerson) return 'download'
-    let held: 'nothing' | 'sight' = 'nothing'
+    let held: 'none' | 'view' = 'none'
     const isForAll = !!uploader.isDirect && uploader.workspaceId !== null && isInPerson
     const resources: (Resource & { needed: Right })[] = isForAll ? [{ ...uploader, node: null, needed: 'read' }] : []
     for (const find of findFileResources) resources.push(...(find.all({ id: attachmentId }) as typeof resources))
     for (const resource of resources) {
       // Tokens that are limitByToken to folders can't read files outside the tree, such as a task's picture.
       if (user.token?.notebooks && resource.node === null) continue
-      const onThing = effectiveRights(user, resource)
-      if (!holds(onThing?.right, resource.needed)) continue
-      if (onThing?.mayDownload) return 'download'
-      held = 'sight'
+      const rightsHere = effectiveRights(user, resource)
+      if (!holds(rightsHere?.right, resource.needed)) continue
+      if (rightsHere?.mayDownload) return 'download'
+      held = 'view'
     }
     return held
   }
 
-  const mayReadFile = (user: Principal, attachmentId: string) => heldOnFile(user, attachmentId) !== 'nothing'
+  const mayReadFile = (user: Principal, attachmentId: string) => fileRight(user, attachmentId) !== 'none'
 
   /** Throws if an administrator has disabled exports or imports for the user's personal space. */
   function requireTransfer(user: Principal, space: Space, way: 'export' | 'import'): void {
@@ -494,7 +498,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const row = findTransfer.get(user.id) as Record<string, unknown>
     const isOn = row[way === 'export' ? 'personalExportEnabled' : 'personalImportEnabled']
     if (row.role === 'admin' || isOn) return
-    throw new Refusal(403, way === 'export' ? 'PERSONAL_EXPORT_DISABLED' : 'PERSONAL_IMPORT_DISABLED', {
+    throw new HttpError(403, way === 'export' ? 'PERSONAL_EXPORT_DISABLED' : 'PERSONAL_IMPORT_DISABLED', {
       en: `The administrator has disabled "Personal-space ${way}".`,
       zh: `管理员已关闭「个人空间${way === 'export' ? '导出' : '导入'}」功能`,
     })
@@ -510,19 +514,19 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     isBehindPassword,
     mayReadComments,
     readersOf,
-    listed,
+    rowFilter,
     heldInTree,
     rightsIn,
     sharedRoot,
     sharedSpaces,
-    withShared,
-    listedEverywhere,
-    closedFolders,
+    noteFilterWithShared,
+    noteFilterEverywhere,
+    lockedFolders,
     lockedFor,
     requireTransfer,
-    noteThing,
+    noteResource,
     membersOf,
-    heldOnFile,
+    fileRight,
     mayReadFile,
   }
 }
@@ -610,8 +614,8 @@ export function noteRightsFieldsOf(
 /** The right as clients know it, without `maintain`. */
 export const permissionOf = (right: Right): NotePermission => (right === 'maintain' ? 'write' : right)
 
-function featureDisabled(): Refusal {
-  return new Refusal(403, 'FEATURE_DISABLED', {
+function featureDisabled(): HttpError {
+  return new HttpError(403, 'FEATURE_DISABLED', {
     en: 'This module is switched off in this workspace.',
     zh: '此工作区已关闭该功能',
   })

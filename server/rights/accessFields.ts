@@ -1,5 +1,5 @@
 import { isEqual } from '@/lib/mergeChange'
-import { Refusal } from '../refusal'
+import { HttpError } from '../httpError'
 import { type Input, inputOf } from '../requests/input'
 import type { EffectiveRights } from '../types'
 import { holds } from './access'
@@ -30,7 +30,7 @@ export function hasAccessConflict(change: Input, { base, now, fields }: StoredAc
 
 export function refuseAccessConflict(change: Input, access: StoredAccess): void {
   if (!hasAccessConflict(change, access)) return
-  throw new Refusal(409, 'ACCESS_CHANGED', {
+  throw new HttpError(409, 'ACCESS_CHANGED', {
     en: 'Someone else changed these access settings in the meantime. Their settings apply. To use yours, please choose them again.',
     zh: '其他人已在此期间修改了这里的访问权限，目前以对方的设置为准。如需使用你的设置，请重新选择',
   })

@@ -3,9 +3,9 @@ import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { User } from '@/api/records'
 import { codeOf } from '@/lib/errors'
 import { parseServerTimestamp } from '@/lib/serverTime'
+import { forbidden, HttpError } from '../httpError'
 import { isForeignPage, networkOf } from '../network/visitors'
 import { serverTimestamp } from '../notes/time'
-import { forbidden, Refusal } from '../refusal'
 import { createLruCache } from '../scheduling/lruCache'
 import type { Database, SignedInUser, TokenScope } from '../types'
 import { createAccessTokens, isAccessToken } from './accessTokens'
@@ -98,7 +98,7 @@ export function createAuth(db: Database, secrets: Secrets) {
       return { id: user.id, username: user.username, role: user.role, sessionId: null, token }
     }
     if (open) return undefined
-    throw new Refusal(403, 'TOKEN_SCOPE_MISSING', {
+    throw new HttpError(403, 'TOKEN_SCOPE_MISSING', {
       en: "This access token doesn't allow this request.",
       zh: '该访问令牌没有执行此操作的权限',
     })
@@ -133,7 +133,7 @@ export function createAuth(db: Database, secrets: Secrets) {
     const user = findRequestUser(request)
     if (user) return user
     const message = { en: 'Your sign-in has ended. Please sign in again.', zh: '登录已失效，请重新登录' }
-    throw new Refusal(401, request.headers.authorization ? 'TOKEN_INVALID' : 'UNAUTHENTICATED', message)
+    throw new HttpError(401, request.headers.authorization ? 'TOKEN_INVALID' : 'UNAUTHENTICATED', message)
   }
 
   /**
@@ -204,7 +204,7 @@ export function createAuth(db: Database, secrets: Secrets) {
     passwordAttempts.attempt(user.id)
     const row = userRow(user.id)
     if (!row || !(await isPasswordCorrect(password, row.passwordHash, user.id))) {
-      throw new Refusal(403, 'WRONG_PASSWORD', { en: 'The password is wrong.', zh: '密码错误' })
+      throw new HttpError(403, 'WRONG_PASSWORD', { en: 'The password is wrong.', zh: '密码错误' })
     }
     passwordAttempts.succeeded(user.id)
     return row
@@ -229,11 +229,11 @@ export function createAuth(db: Database, secrets: Secrets) {
   function requireSudo(request: FastifyRequest, user: SignedInUser): void {
     const token = request.headers['x-sudo-token']
     const message = { en: 'Please confirm with your password.', zh: '请输入密码确认此操作' }
-    if (typeof token !== 'string' || !token) throw new Refusal(403, 'SUDO_REQUIRED', message)
+    if (typeof token !== 'string' || !token) throw new HttpError(403, 'SUDO_REQUIRED', message)
     const isExtended = (sudoUntil.get(user.sessionId ?? '') ?? 0) > Date.now()
     const confirmation = secrets.readToken('sudo', token, { mayBeOver: isExtended })
     if (user.sessionId === null || confirmation?.sessionId !== user.sessionId)
-      throw new Refusal(403, 'SUDO_INVALID', message)
+      throw new HttpError(403, 'SUDO_INVALID', message)
   }
 
   /** Requires an administrator with a recent password confirmation. */

@@ -1,6 +1,6 @@
 import type { FastifyRequest } from 'fastify'
+import { HttpError } from '../httpError'
 import { networkOf } from '../network/visitors'
-import { Refusal } from '../refusal'
 import { createThrottle } from './throttle'
 
 /**
@@ -18,8 +18,8 @@ export function createCommentPace() {
   }
 }
 
-function tooManyComments(): Refusal {
-  return new Refusal(429, 'TOO_MANY_COMMENTS', {
+function tooManyComments(): HttpError {
+  return new HttpError(429, 'TOO_MANY_COMMENTS', {
     en: 'Too many comments at once. Please continue in a minute.',
     zh: '评论过于频繁，请一分钟后再继续',
   })

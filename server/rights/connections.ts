@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { isEqual, mergeChange } from '@/lib/mergeChange'
-import { Refusal } from '../refusal'
+import { HttpError } from '../httpError'
 import { type Input, inputOf } from '../requests/input'
 
 /*
@@ -42,8 +42,8 @@ export function mergeConnection(body: Input, { names, secret, now, storedSecret 
   return Object.fromEntries(Object.entries(change).filter(([name]) => name !== secret && !names.includes(name)))
 }
 
-function connectionChanged(): Refusal {
-  return new Refusal(409, 'CONNECTION_CHANGED', {
+function connectionChanged(): HttpError {
+  return new HttpError(409, 'CONNECTION_CHANGED', {
     en: 'Someone else changed the address, account or password in the meantime. Their settings apply. To use yours, please enter them again.',
     zh: '其他人已在此期间修改了这里的地址、账号或密码，目前以对方的为准。如需使用你的设置，请重新填写',
   })

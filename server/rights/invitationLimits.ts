@@ -64,7 +64,7 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
     const links = db.prepare(`SELECT token, notebookId FROM (${folderLinks}) WHERE notebookId IN (${folders})`)
     for (const { token, notebookId } of links.all(value) as { token: string; notebookId: string }[]) {
       const notebook = findNotebook(db, notebookId)
-      insertLimit.run(userId, token, (notebook && access.heldOn({ id: userId }, notebook)?.right) ?? 'none')
+      insertLimit.run(userId, token, (notebook && access.rightsOn({ id: userId }, notebook)?.right) ?? 'none')
     }
   }
 
@@ -74,12 +74,12 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
    */
   function endOwnLinks(userId: string): void {
     for (const noteId of findLinked.all(userId) as string[]) {
-      const note = access.noteThing(noteId)
-      if (note && !access.heldOn({ id: userId }, note)) endLinks.run({ receiver: userId, noteId })
+      const note = access.noteResource(noteId)
+      if (note && !access.rightsOn({ id: userId }, note)) endLinks.run({ receiver: userId, noteId })
     }
     for (const notebookId of findPublished.all(userId) as string[]) {
       const notebook = findNotebook(db, notebookId)
-      if (notebook && !access.heldOn({ id: userId }, notebook)) endPublication.run({ receiver: userId, notebookId })
+      if (notebook && !access.rightsOn({ id: userId }, notebook)) endPublication.run({ receiver: userId, notebookId })
     }
   }
 
@@ -94,7 +94,7 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
 
   /** Limits the codes of a workspace, and the links to its folders. */
   function limitInWorkspace(userId: string, workspaceId: string): void {
-    const right = access.heldOn({ id: userId }, { userId: '', workspaceId, node: null })?.right ?? 'none'
+    const right = access.rightsOn({ id: userId }, { userId: '', workspaceId, node: null })?.right ?? 'none'
     const codes = db.prepare('SELECT code FROM workspace_invites WHERE workspaceId = ?').pluck().all(workspaceId)
     for (const code of codes) insertLimit.run(userId, code, right)
     limitLinks(userId, 'SELECT id FROM notebooks WHERE workspaceId = ?', workspaceId)
@@ -109,7 +109,7 @@ export function createInvitationLimits({ db, access }: Pick<Services, 'db' | 'ac
     const codes = findCodes.all({ userId, workspaceId, now: serverTimestamp() }) as string[]
     const links = (findLinks.all({ userId, workspaceId }) as KnownLink[]).flatMap(({ token, notebookId, isSeen }) => {
       const notebook = findNotebook(db, notebookId)
-      const right = notebook && access.heldOn({ id: userId }, notebook)?.right
+      const right = notebook && access.rightsOn({ id: userId }, notebook)?.right
       return right && (isSeen || holds(right, 'manage')) ? { token, notebook } : []
     })
     return { codes, links }

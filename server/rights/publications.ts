@@ -1,10 +1,10 @@
 import type { FastifyRequest } from 'fastify'
 import type { Flag } from '@/api/records'
 import type { NotebookPublication, PublicationPermission } from '@/api/routes/publication'
+import { HttpError, type LocalizedText } from '../httpError'
 import type { StoredNotebook } from '../notes/folderFields'
 import { findNotebook } from '../notes/folders'
 import { notebookKey } from '../notes/tree'
-import { type LocalizedText, Refusal } from '../refusal'
 import type { Services } from '../services'
 import type { Principal, Right } from '../types'
 import { linkBehindPassword } from './shareLinks'
@@ -98,13 +98,13 @@ export function createPublications({ db, access: everywhere, secrets }: Services
     if (!guest) {
       const notebook = publication && isLive(publication) && findNotebook(db, publication.notebookId)
       if (notebook && isBehindPassword(notebook)) throw linkBehindPassword()
-      throw new Refusal(404, 'NOT_FOUND', {
+      throw new HttpError(404, 'NOT_FOUND', {
         en: 'It does not exist, or is no longer public.',
         zh: '发布不存在或已被撤销',
       })
     }
     if (hasExpired(guest.publication)) {
-      throw new Refusal(410, 'PUBLICATION_EXPIRED', { en: 'This public link has expired.', zh: '此公开链接已过期' })
+      throw new HttpError(410, 'PUBLICATION_EXPIRED', { en: 'This public link has expired.', zh: '此公开链接已过期' })
     }
     return guest
   }
@@ -133,7 +133,7 @@ export function createPublications({ db, access: everywhere, secrets }: Services
     if (!needsSecret(publication) || isValidKey(publication, key)) return
     const { en, zh } = secretLabels[publication.accessMode] ?? { en: 'access code', zh: '访问凭证' }
     const message = { en: `Please enter the ${en} first.`, zh: `请先输入${zh}` }
-    throw new Refusal(status, 'PUBLICATION_SECRET_REQUIRED', message)
+    throw new HttpError(status, 'PUBLICATION_SECRET_REQUIRED', message)
   }
 
   function createKey({ notebookId, userId, seal, expiresAt }: StoredPublication): string {
@@ -143,18 +143,18 @@ export function createPublications({ db, access: everywhere, secrets }: Services
   }
 
   /** What a signed URL of a publication allows. undefined if no published note contains the file any more. */
-  function opensFile(scope: PublicationScope, fileId: string): 'sight' | 'download' | undefined {
+  function opensFile(scope: PublicationScope, fileId: string): 'view' | 'download' | undefined {
     const [, id, seal] = scope.split('.')
     const publication = findById.get(id) as StoredPublication | undefined
     const guest =
       publication && publication.seal === seal && !hasExpired(publication) ? guestOf(publication) : undefined
     if (!guest) return undefined
     const rights = (findNotesWith.all(fileId) as string[]).flatMap((noteId) => {
-      const note = everywhere.noteThing(noteId)
-      return (note && access.heldOn(guest.asker, note)) ?? []
+      const note = everywhere.noteResource(noteId)
+      return (note && access.rightsOn(guest.asker, note)) ?? []
     })
     if (rights.length === 0) return undefined
-    return rights.some(({ mayDownload }) => mayDownload) ? 'download' : 'sight'
+    return rights.some(({ mayDownload }) => mayDownload) ? 'download' : 'view'
   }
 
   return { isLive, isBehindPassword, open, listOpen, unlock, requireKey, createKey, scopeOf, opensFile }

@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { NoteShare, SharePermission, ShareStatus } from '@/api/routes/sharing'
+import { HttpError } from '../httpError'
 import { findNoteHead, type NoteHead } from '../notes/notes'
 import { noteKey } from '../notes/tree'
-import { Refusal } from '../refusal'
 import type { Services } from '../services'
 import type { Principal, Right } from '../types'
 
@@ -89,17 +89,23 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
   /** Finds the link of a URL. Throws if it doesn't exist, was disabled, has expired, or its note isn't available. */
   function open(shareToken: string): ShareGuest {
     const share = findByToken.get({ key: shareToken, now: new Date().toISOString() }) as StoredShare | undefined
-    if (!share) throw new Refusal(404, 'NOT_FOUND', { en: 'This share link does not exist.', zh: '分享链接不存在' })
+    if (!share) throw new HttpError(404, 'NOT_FOUND', { en: 'This share link does not exist.', zh: '分享链接不存在' })
     if (share.effectiveStatus === 'disabled') {
-      throw new Refusal(403, 'SHARE_DISABLED', { en: 'This share link has been switched off.', zh: '此分享链接已停用' })
+      throw new HttpError(403, 'SHARE_DISABLED', {
+        en: 'This share link has been switched off.',
+        zh: '此分享链接已停用',
+      })
     }
     if (share.effectiveStatus === 'expired') {
-      throw new Refusal(410, 'SHARE_EXPIRED', { en: 'This share link has expired.', zh: '此分享链接已过期' })
+      throw new HttpError(410, 'SHARE_EXPIRED', { en: 'This share link has expired.', zh: '此分享链接已过期' })
     }
     const guest = guestOf(share)
     if (!guest && everywhere.isBehindPassword(noteKey(share.noteId))) throw linkBehindPassword()
     if (!guest) {
-      throw new Refusal(404, 'NOTE_GONE', { en: 'The shared note is no longer available.', zh: '分享的笔记已不可访问' })
+      throw new HttpError(404, 'NOTE_GONE', {
+        en: 'The shared note is no longer available.',
+        zh: '分享的笔记已不可访问',
+      })
     }
     return guest
   }
@@ -126,7 +132,7 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
     const sent = /^Bearer (.+)$/i.exec(request.headers.authorization ?? '')?.[1] ?? ''
     const key = secrets.readToken<{ userId: string; exp: number; seal: string }>('share', sent)
     if (key?.sessionId === id && key.seal === seal) return guest
-    throw new Refusal(403, 'SHARE_PASSWORD_REQUIRED', {
+    throw new HttpError(403, 'SHARE_PASSWORD_REQUIRED', {
       en: 'Please enter the password of this share.',
       zh: '请输入访问密码',
     })
@@ -158,7 +164,7 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
   function requireEntered(request: FastifyRequest, { share }: ShareGuest): void {
     if (findSession.get(share.id, sessionOf(request))) return
     if (share.effectiveStatus === 'exhausted') throw exhausted()
-    throw new Refusal(403, 'SHARE_NOT_READ', { en: 'Please open the share link again.', zh: '请重新打开分享链接' })
+    throw new HttpError(403, 'SHARE_NOT_READ', { en: 'Please open the share link again.', zh: '请重新打开分享链接' })
   }
 
   /** Call before asking for a password that would be useless. */
@@ -172,13 +178,13 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
    * What a signed URL of a share link allows. undefined if the link has ended, or its note doesn't contain the file any
    * more.
    */
-  function opensFile(scope: ShareScope, fileId: string): 'sight' | 'download' | undefined {
+  function opensFile(scope: ShareScope, fileId: string): 'view' | 'download' | undefined {
     const [, id, seal] = scope.split('.')
     const share = findById.get({ key: id, now: new Date().toISOString() }) as StoredShare | undefined
     if (share?.seal !== seal || !['active', 'exhausted'].includes(share?.effectiveStatus ?? '')) return undefined
     const guest = share && guestOf(share)
     if (!guest || !filesOf(guest.note.id).includes(fileId)) return undefined
-    return access.mayDownload(guest.asker, guest.note) ? 'download' : 'sight'
+    return access.mayDownload(guest.asker, guest.note) ? 'download' : 'view'
   }
 
   function filesOf(noteId: string): string[] {
@@ -193,22 +199,22 @@ const scopeOf = ({ id, seal }: StoredShare): ShareScope => `share.${id}.${seal}`
 function sessionOf(request: FastifyRequest): string {
   const session = request.headers['x-share-session']
   if (typeof session === 'string' && session.length >= 8 && session.length <= 100) return session
-  throw new Refusal(403, 'SHARE_SESSION_MISSING', {
+  throw new HttpError(403, 'SHARE_SESSION_MISSING', {
     en: 'Please open the share link in a browser.',
     zh: '请在浏览器中打开分享链接',
   })
 }
 
 /** For share links, invitations and publications. They work again when the folder's password is removed. */
-export function linkBehindPassword(): Refusal {
-  return new Refusal(403, 'LINK_BEHIND_PASSWORD', {
+export function linkBehindPassword(): HttpError {
+  return new HttpError(403, 'LINK_BEHIND_PASSWORD', {
     en: "This link doesn't work at the moment, because its owner has set a folder password.",
     zh: '所有者已设置文件夹密码，此链接暂时无法打开',
   })
 }
 
-function exhausted(): Refusal {
-  return new Refusal(403, 'SHARE_EXHAUSTED', {
+function exhausted(): HttpError {
+  return new HttpError(403, 'SHARE_EXHAUSTED', {
     en: 'This share link has been opened as often as its owner allows.',
     zh: '此分享链接的访问次数已用完',
   })

@@ -1,4 +1,4 @@
-import { Refusal } from '../refusal'
+import { HttpError } from '../httpError'
 import { createLruCache } from '../scheduling/lruCache'
 
 /**
@@ -25,8 +25,8 @@ export function createThrottle(limit: number, seconds: number, refusalOf = tooMa
   }
 }
 
-function tooManyAttempts(minutes: number): Refusal {
-  return new Refusal(429, 'TOO_MANY_ATTEMPTS', {
+function tooManyAttempts(minutes: number): HttpError {
+  return new HttpError(429, 'TOO_MANY_ATTEMPTS', {
     en: `Too many attempts. Please try again in ${minutes} min.`,
     zh: `尝试次数过多，请在 ${minutes} 分钟后重试`,
   })

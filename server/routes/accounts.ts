@@ -4,10 +4,10 @@ import type { RegisterConfig } from '@/api/registration'
 import type { AuthSession } from '@/api/routes/accounts'
 import { mergeChange } from '@/lib/mergeChange'
 import { readSetting, writeSetting } from '../data/siteSettings'
+import { HttpError, invalid, localizerFor, notFound } from '../httpError'
 import { isForeignPage, isForeignWebPage, networkOf } from '../network/visitors'
 import { insertFirstNotebook } from '../notes/folders'
 import { serverTimestamp } from '../notes/time'
-import { invalid, localizerFor, notFound, Refusal } from '../refusal'
 import { flagOf, inputOf, shortName, textOf, typedText } from '../requests/input'
 import { publicUser, type UserRow } from '../rights/auth'
 import { hashPassword, isPasswordCorrect } from '../rights/passwords'
@@ -63,10 +63,10 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
     if (!isKnownPlace) perAccount.attempt(username.toLowerCase())
     const isRight = await isPasswordCorrect(password, user?.passwordHash ?? (await nobodysPassword), network)
     if (!user || !isRight) {
-      throw new Refusal(403, 'WRONG_CREDENTIALS', { en: 'Wrong username or password.', zh: '用户名或密码错误' })
+      throw new HttpError(403, 'WRONG_CREDENTIALS', { en: 'Wrong username or password.', zh: '用户名或密码错误' })
     }
     if (user.isDisabled) {
-      throw new Refusal(403, 'LOGIN_DISABLED', { en: 'This account is disabled.', zh: '该账号已被禁用' })
+      throw new HttpError(403, 'LOGIN_DISABLED', { en: 'This account is disabled.', zh: '该账号已被禁用' })
     }
     perName.succeeded(name)
     perAddress.succeeded(network)
@@ -124,8 +124,8 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
 
   app.post('/auth/register', forVisitors, async (request) => {
     if (!registration().allowRegistration) {
-      const said = { en: 'Public registration is disabled by the admin.', zh: '管理员已关闭公开注册' }
-      throw new Refusal(403, 'REGISTRATION_CLOSED', said)
+      const message = { en: 'Public registration is disabled by the admin.', zh: '管理员已关闭公开注册' }
+      throw new HttpError(403, 'REGISTRATION_CLOSED', message)
     }
     if (request.headers['sec-fetch-site'] && isForeignWebPage(request)) throw noForeignAccounts()
     const input = inputOf(request.body)
@@ -227,16 +227,16 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
 }
 
 /** Foreign pages must not create accounts through the browser of a visitor who can reach this server. */
-export function noForeignAccounts(): Refusal {
-  return new Refusal(403, 'FOREIGN_PAGE', {
+export function noForeignAccounts(): HttpError {
+  return new HttpError(403, 'FOREIGN_PAGE', {
     en: "Accounts are made on the server's own page, or in the app.",
     zh: '请在服务器自己的网页或客户端中注册账号',
   })
 }
 
 /** The default password is public, so a foreign page in a visitor's browser could try it. */
-function firstPasswordStands(): Refusal {
-  return new Refusal(403, 'FIRST_PASSWORD', {
+function firstPasswordStands(): HttpError {
+  return new HttpError(403, 'FIRST_PASSWORD', {
     en: "The first password works only on the server's own page. Please open it in a browser and change the password there first. If this is that page, the reverse proxy before the server has to pass on the header Host.",
     zh: '初始密码只能在服务器自己的网页上使用。请先在浏览器中打开该网页并修改密码。如果当前就是该网页，请让服务器前的反向代理转发 Host 请求头',
   })
@@ -245,7 +245,7 @@ function firstPasswordStands(): Refusal {
 export function refuseTakenName(db: Database, username: string, ownId?: string): void {
   const holder = db.prepare('SELECT id FROM users WHERE username = ?').pluck().get(username)
   if (holder !== undefined && holder !== ownId) {
-    throw new Refusal(409, 'USERNAME_TAKEN', { en: 'This username is taken.', zh: '用户名已被使用' })
+    throw new HttpError(409, 'USERNAME_TAKEN', { en: 'This username is taken.', zh: '用户名已被使用' })
   }
 }
 

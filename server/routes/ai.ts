@@ -6,7 +6,7 @@ import { answerQuestion } from '../ai/evidence/answer'
 import { createEvidence, type EvidenceScope } from '../ai/evidence/evidence'
 import { withoutQuotation, writingMessages } from '../ai/prompts'
 import { createProvider, isTooLong } from '../ai/provider'
-import { invalid, Refusal } from '../refusal'
+import { HttpError, invalid } from '../httpError'
 import { anyLength, type Input, inputOf, listOf, textOf } from '../requests/input'
 import type { RouteFamily, SpaceQuery } from '../services'
 import type { Space } from '../types'
@@ -115,7 +115,7 @@ async function* sayingTooLong(answer: AsyncIterable<string>): AsyncGenerator<str
     yield* answer
   } catch (error) {
     if (!isTooLong(error)) throw error
-    throw new Refusal(413, 'AI_TEXT_TOO_LONG', {
+    throw new HttpError(413, 'AI_TEXT_TOO_LONG', {
       en: 'This text is too long for the AI model. Select a part of it.',
       zh: '文字超出 AI 模型的长度限制，请选中其中一部分',
     })

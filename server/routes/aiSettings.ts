@@ -12,8 +12,8 @@ import {
 } from '../ai/configuration'
 import { createDocuments } from '../ai/evidence/documents'
 import { embedTexts, listModels, streamChat } from '../ai/provider'
+import { HttpError, invalid, localizerFor, notFound } from '../httpError'
 import { serverTimestamp } from '../notes/time'
-import { invalid, localizerFor, notFound, Refusal } from '../refusal'
 import { flagOf, type Input, inputOf, requiredText, textOf } from '../requests/input'
 import { connectionFingerprint, mergeConnection } from '../rights/connections'
 import type { IdParams, RouteFamily, SpaceQuery } from '../services'
@@ -143,8 +143,8 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
       for await (const _ of streamChat(configuration.endpointOf(active), active.model, messages, signal)) break
       return { success: true }
     } catch (error) {
-      if (!(error instanceof Refusal)) throw error
-      return { success: false, error: localizerFor(request)(error.said), ...error.details }
+      if (!(error instanceof HttpError)) throw error
+      return { success: false, error: localizerFor(request)(error.text), ...error.details }
     }
   })
 
@@ -224,7 +224,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
 
   async function statusOf(request: FastifyRequest, user: SignedInUser, space: Space): Promise<AiReliableStatus> {
     const status = await vectors.status(user, space, localizerFor(request))
-    const { where, values } = access.listed(user, space, 'read')
+    const { where, values } = access.rowFilter(user, space, 'read')
     const files = documents.counts({ where: `${where} AND notes.isTrashed = 0`, values })
     return { ...status, index: { ...status.index, ...files } }
   }
@@ -247,7 +247,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     const user = auth.requireSession(request)
     const space = access.of('notes').openSpace(user, request.query.workspaceId)
     function count(table: string, condition: string): number {
-      const { where, values } = access.listed(user, space, 'read', { table })
+      const { where, values } = access.rowFilter(user, space, 'read', { table })
       return db
         .prepare(`SELECT COUNT(*) FROM ${table} WHERE ${where} AND ${condition}`)
         .pluck()

@@ -16,6 +16,7 @@ import { collectAnswer, createProvider, isTooLong } from '../ai/provider'
 import { createAttachments } from '../files/attachments'
 import { documentMarkdown, documentText } from '../files/documentText'
 import type { IncomingFile } from '../files/fileStore'
+import { HttpError, invalid, type LocalizedText, localizerFor, notFound } from '../httpError'
 import { listOf as recordsOf } from '../imports/looseJson'
 import { type ImportedNote, requireImportSpace, storeImportedNotes } from '../imports/notes'
 import { listNotebooks } from '../notes/folders'
@@ -24,7 +25,6 @@ import { titlesFor } from '../notes/linkTitles'
 import { type StoredNote, saveText } from '../notes/notes'
 import type { IndexedText } from '../notes/searchIndex'
 import { beginVersion } from '../notes/versions'
-import { invalid, type LocalizedText, localizerFor, notFound, Refusal } from '../refusal'
 import { localDay, timeZoneOf } from '../requests/clientTime'
 import { anyLength, type Input, idOf, inputOf, textOf, textsOf } from '../requests/input'
 import { parseJson } from '../requests/json'
@@ -63,7 +63,7 @@ const unreadable = { en: 'Some texts cannot be read.', zh: '有的内容无法�
 
 interface SentDocuments {
   files: { filename: string; path: string }[]
-  drop(): Promise<void>
+  discard(): Promise<void>
 }
 
 /** AI actions on whole notes, folders, tasks and documents. */
@@ -89,7 +89,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     const locked = access.lockedFor(request, user)
     const note = library.note(user, textOf(input, 'noteId') ?? '', 'read')
     if (note.isTrashed || (note.notebookId && locked.has(note.notebookId))) throw notFound()
-    const writable = access.listed(user, note, 'write', { table: 'notebooks', locked })
+    const writable = access.rowFilter(user, note, 'write', { table: 'notebooks', locked })
     const ids = new Set(
       db
         .prepare(`SELECT id FROM notebooks WHERE ${writable.where} AND isDeleted = 0`)
@@ -193,7 +193,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
       if (!file) throw invalid('The file is missing.', '缺少文件')
       return { markdown: (await documentText(file.path, file.filename)).trim() }
     } finally {
-      await documents.drop()
+      await documents.discard()
     }
   })
 
@@ -205,7 +205,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     try {
       return importDocuments(request, user, documents, idOf(fields, 'notebookId'))
     } catch (error) {
-      await documents.drop()
+      await documents.discard()
       throw error
     }
   })
@@ -213,7 +213,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   function importDocuments(
     request: FastifyRequest<SpaceQuery>,
     user: SignedInUser,
-    { files, drop }: SentDocuments,
+    { files, discard }: SentDocuments,
     notebookId: string | undefined,
   ) {
     if (files.length === 0) throw invalid('The file is missing.', '缺少文件')
@@ -236,8 +236,8 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
           })
           notes.push({ title: basename(filename, extname(filename)), content, contentText, contentFormat: 'markdown' })
         } catch (error) {
-          if (!(error instanceof Refusal)) console.error('Importing a document:', error)
-          reasons.add(error instanceof Refusal ? error.said : unreadable)
+          if (!(error instanceof HttpError)) console.error('Importing a document:', error)
+          reasons.add(error instanceof HttpError ? error.text : unreadable)
         }
       }
       if (notes.length > 0) {
@@ -246,10 +246,10 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
       return { success: notes.length, failed: files.length - notes.length, ...told(request, reasons) }
     }
 
-    return longWork.start(user, (onProgress) => bring(onProgress).finally(drop))
+    return longWork.start(user, (onProgress) => bring(onProgress).finally(discard))
   }
 
-  /** Stores uploaded documents on disk. `drop` deletes them and allows the next upload of this user. */
+  /** Stores uploaded documents on disk. `discard` deletes them and allows the next upload of this user. */
   async function receiveDocuments(
     request: FastifyRequest,
     userId: string,
@@ -260,9 +260,9 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     const arrived: IncomingFile[] = []
     const files: SentDocuments['files'] = []
 
-    async function drop(): Promise<void> {
+    async function discard(): Promise<void> {
       leave()
-      for (const file of arrived) await file.drop()
+      for (const file of arrived) await file.discard()
     }
 
     try {
@@ -276,14 +276,14 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
         arrived.push(file)
         size += file.size
         if (part.file.truncated || size > maxBatchSize) {
-          throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
+          throw new HttpError(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
         }
         const filename = part.filename?.replace(/%22/g, '"') || 'file'
-        files.push({ filename, path: join(services.files.folder, file.place) })
+        files.push({ filename, path: join(services.files.folder, file.relativePath) })
       }
-      return { files, drop }
+      return { files, discard }
     } catch (error) {
-      await drop()
+      await discard()
       throw error
     }
   }
@@ -306,10 +306,11 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
         onProgress({ phase: 'format', current: done, total: ids.length, message: '' })
         const whyNot = await format(user, id, locked, summary).catch((error: unknown) => {
           // If the provider is unavailable, the other notes would fail as well.
-          const isAway = error instanceof Refusal && (error.status === 409 || error.status === 502) && !isTooLong(error)
+          const isAway =
+            error instanceof HttpError && (error.status === 409 || error.status === 502) && !isTooLong(error)
           if (isAway && counts.success === 0) throw error
-          if (!(error instanceof Refusal)) console.error('Formatting a note:', error)
-          return error instanceof Refusal ? error.said : unreadable
+          if (!(error instanceof HttpError)) console.error('Formatting a note:', error)
+          return error instanceof HttpError ? error.text : unreadable
         })
         counts[whyNot ? 'failed' : 'success'] += 1
         if (whyNot) reasons.add(whyNot)
@@ -370,9 +371,9 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
 /** The reasons why notes or documents were skipped. */
 function told(request: FastifyRequest, reasons: ReadonlySet<LocalizedText>): { reason?: string } {
   if (reasons.size === 0) return {}
-  const say = localizerFor(request)
-  const sentences = new Set([...reasons].map(say))
-  return { reason: [...sentences].slice(0, 3).join(say({ en: ' ', zh: '' })) }
+  const localize = localizerFor(request)
+  const sentences = new Set([...reasons].map(localize))
+  return { reason: [...sentences].slice(0, 3).join(localize({ en: ' ', zh: '' })) }
 }
 
 const languageOf = (request: FastifyRequest) => localizerFor(request)({ en: 'English', zh: 'Chinese' })

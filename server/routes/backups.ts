@@ -16,7 +16,7 @@ import { mergeChange } from '@/lib/mergeChange'
 import { createBackups } from '../backups/backups'
 import { isDatedInFuture } from '../backups/store'
 import { contentDisposition } from '../files/attachments'
-import { invalid, type LocalizedText, localizerFor, Refusal } from '../refusal'
+import { HttpError, invalid, type LocalizedText, localizerFor } from '../httpError'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../requests/input'
 import { hasAccessConflict } from '../rights/accessFields'
 import type { RouteFamily } from '../services'
@@ -58,7 +58,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     const isBackupDirWritable = await store.openFolder().then(store.isWritable, () => false)
     const plan = schedule.read()
     const { count, reason, notSent } = schedule.failures()
-    const say = localizerFor(request)
+    const localize = localizerFor(request)
     // Uploaded backups and those made before a restore don't contain the latest data.
     const last = (await store.list()).find((one) => /^(?:auto|manual)-/.test(one.filename) && !isDatedInFuture(one))
     const hours = last ? Math.max(0, Date.now() - Date.parse(last.createdAt)) / 3_600_000 : null
@@ -71,8 +71,8 @@ export const backupRoutes: RouteFamily = (app, services) => {
       sameVolume: isBackupDirWritable && store.isSameVolume(folder),
       degraded: count > 0 || (plan.enabled && hours !== null && hours > 3 * interval),
       consecutiveFailures: count,
-      lastFailureReason: reason && say(reason),
-      notSentReason: notSent && say(notSent),
+      lastFailureReason: reason && localize(reason),
+      notSentReason: notSent && localize(notSent),
       hoursSinceLastSuccess: hours,
       autoBackupRunning: plan.enabled,
       autoBackupIntervalHours: plan.intervalHours,
@@ -154,11 +154,11 @@ export const backupRoutes: RouteFamily = (app, services) => {
     const isDry = request.query.dryRun !== '0'
     const user = isDry ? auth.requireAdmin(request) : auth.requireSudoAdmin(request)
     const { filename } = await store.find(request.params.filename)
-    const say = localizerFor(request)
+    const localize = localizerFor(request)
     return longWork.start(user, async (onProgress, jobId) => {
-      if (isDry) return restorer.plan(filename, say)
-      const answerWith = (preRestoreBackup: string) => ({ success: true, preRestoreBackup })
-      const answer = await restorer.prepare(filename, { jobId, userId: user.id, onProgress, answerWith })
+      if (isDry) return restorer.plan(filename, localize)
+      const buildResult = (preRestoreBackup: string) => ({ success: true, preRestoreBackup })
+      const answer = await restorer.prepare(filename, { jobId, userId: user.id, onProgress, buildResult })
       restart()
       return answer
     })
@@ -254,11 +254,11 @@ export const backupRoutes: RouteFamily = (app, services) => {
 
   app.post<OneBackup>('/backups/webdav/upload/:filename', (request) => {
     const user = auth.requireSudoAdmin(request)
-    const say = localizerFor(request)
+    const localize = localizerFor(request)
     return longWork.start(user, async () => {
       const backup: BackupEntry & { path: string } = await store.find(request.params.filename)
       await webDav.upload(backup)
-      return { message: say({ en: `${backup.filename} was uploaded.`, zh: `已上传 ${backup.filename}` }) }
+      return { message: localize({ en: `${backup.filename} was uploaded.`, zh: `已上传 ${backup.filename}` }) }
     })
   })
 
@@ -281,8 +281,8 @@ function recipientOf(input: Input): string {
   return to
 }
 
-function scheduleChanged(): Refusal {
-  return new Refusal(409, 'SCHEDULE_CHANGED', {
+function scheduleChanged(): HttpError {
+  return new HttpError(409, 'SCHEDULE_CHANGED', {
     en: 'Someone else changed this schedule in the meantime. Their settings apply. To use yours, please choose them again.',
     zh: '其他人已在此期间修改了此设置，目前以对方的设置为准。如需使用你的设置，请重新选择',
   })

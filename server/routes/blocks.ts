@@ -8,6 +8,7 @@ import { addBlockMarker, listLinkableBlocks, listMarkdownBlocks, listRichTextBlo
 import { parseNoteLink } from '@/content/noteLink'
 import { applyRichTextPatch, RichTextPatchError } from '@/content/richTextPatch'
 import { analyzeTiptapDoc } from '@/editor/analysis/documentAnalysis'
+import { HttpError, invalid, notFound } from '../httpError'
 import { findNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { linkLabel, listBacklinks, listLinkedBlocks, maxBacklinks, readerOf, readGraph } from '../notes/links'
@@ -15,7 +16,6 @@ import { isLongNote, parseThenSave } from '../notes/longTexts'
 import { refuseIfMoved } from '../notes/movedNotes'
 import { type StoredNote, saveText } from '../notes/notes'
 import { listedFolder } from '../notes/tree'
-import { invalid, notFound, Refusal } from '../refusal'
 import { countOf, type Input, inputOf, listOf, numberOf, textOf } from '../requests/input'
 import { parseStoredJson } from '../requests/json'
 import { forReading, forWriting, type RouteFamily } from '../services'
@@ -223,9 +223,9 @@ function patched(patch: () => PatchedText): PatchedText {
   }
 }
 
-function patchRefusal(code: string, status = 400, details = {}): Refusal {
-  const said = { en: 'This change no longer fits the note.', zh: '笔记已变化，无法按块保存' }
-  return new Refusal(status, code, said, details)
+function patchRefusal(code: string, status = 400, details = {}): HttpError {
+  const message = { en: 'This change no longer fits the note.', zh: '笔记已变化，无法按块保存' }
+  return new HttpError(status, code, message, details)
 }
 
 function blocksOf(note: StoredNote, label: string | undefined): NoteBlock[] {

@@ -1,6 +1,6 @@
+import { forbidden } from '../httpError'
 import { addComment, commentOf, deleteComment, findComment, listComments, resolveComment } from '../notes/comments'
 import { createLibrary } from '../notes/library'
-import { forbidden } from '../refusal'
 import { flagOf, inputOf } from '../requests/input'
 import type { RouteFamily } from '../services'
 

@@ -13,8 +13,8 @@ import { readSetting } from '../data/siteSettings'
 import { contentDisposition } from '../files/attachments'
 import { createFileHealth } from '../files/fileHealth'
 import { orphans, usualGrace } from '../files/fileLibrary'
+import { invalid } from '../httpError'
 import { createLibrary } from '../notes/library'
-import { invalid } from '../refusal'
 import { amountOf, inputOf, textsOf } from '../requests/input'
 import type { IdParams, RouteFamily } from '../services'
 
@@ -107,8 +107,8 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     const path = await store.receive(part.file)
     return longWork.start(user, async (onProgress, jobId) => {
       const { filename } = await restorer.addUpload(path)
-      const answerWith = (preImportBackup: string) => ({ success: true, preImportBackup })
-      const answer = await restorer.prepare(filename, { jobId, userId: user.id, onProgress, answerWith })
+      const buildResult = (preImportBackup: string) => ({ success: true, preImportBackup })
+      const answer = await restorer.prepare(filename, { jobId, userId: user.id, onProgress, buildResult })
       restart()
       return answer
     })

@@ -3,8 +3,8 @@ import type { DiaryPost, DiaryStats, DiaryTimeline, MomentMedia } from '@/api/ro
 import { createAttachments } from '../files/attachments'
 import { isFileInUse } from '../files/fileUses'
 import { mediaTypeOf } from '../files/mediaType'
+import { HttpError, invalid, notFound } from '../httpError'
 import { serverTimestamp } from '../notes/time'
-import { invalid, notFound, Refusal } from '../refusal'
 import { localDay, startOfDay, timeZoneOf } from '../requests/clientTime'
 import { anyLength, countOf, type Input, inputOf, textOf, textsOf, valuesOf } from '../requests/input'
 import { parseStoredJson } from '../requests/json'
@@ -60,7 +60,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   }
 
   function chosen(user: Principal, space: Resource, query: Filters, zone: string) {
-    const { where, values } = everywhere.listed(user, space, 'read', { table: 'moments' })
+    const { where, values } = everywhere.rowFilter(user, space, 'read', { table: 'moments' })
     const conditions = [where]
     const bound: unknown[] = [...values]
     function add(condition: string, ...more: unknown[]): void {
@@ -93,7 +93,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
       const items = rows.slice(0, limit).map(shown)
       const hasMore = rows.length > limit
       const last = items.at(-1)
-      const right = access.heldOn(user, space)?.right
+      const right = access.rightsOn(user, space)?.right
       return withAddresses(
         user,
         {
@@ -144,7 +144,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     const mood = textOf(input, 'mood') ?? before?.mood ?? ''
     if (!contentText && media.length === 0) throw invalid('This moment is empty.', '内容不能为空')
     if (contentText.length > 100_000) {
-      throw new Refusal(413, 'TOO_LARGE', { en: 'This text is too long.', zh: '内容过长' })
+      throw new HttpError(413, 'TOO_LARGE', { en: 'This text is too long.', zh: '内容过长' })
     }
     if (mood && !moods.includes(mood)) throw invalid('This mood is unknown.', '未知的心情')
     return {
@@ -211,11 +211,11 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   /** Deletes files that nothing shows any more. */
   async function dropFiles(ids: readonly string[]): Promise<void> {
     for (const id of ids) {
-      const isGone = transaction(() => {
+      const isDeleted = transaction(() => {
         if (isFileInUse(db, id)) return false
         return db.prepare('DELETE FROM attachments WHERE id = ? AND noteId IS NULL').run(id).changes > 0
       })
-      if (isGone) await files.remove(id)
+      if (isDeleted) await files.remove(id)
     }
   }
 
@@ -263,7 +263,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
       if (!mimeType || mimeType === 'image/svg+xml') {
         throw invalid('This file type is not supported.', '不支持该文件类型')
       }
-      throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
+      throw new HttpError(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
     }
     db.prepare('UPDATE attachments SET mimeType = ? WHERE id = ?').run(mimeType, file.id)
     return { id: file.id, type, mimeType, accessUrls: file.accessUrls }
@@ -286,7 +286,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     const file = findFile.get(id) as { userId: string } | undefined
     if (!file || file.userId !== user.id) throw notFound()
     if (isFileInUse(db, id)) {
-      throw new Refusal(409, 'ATTACHMENT_IN_USE', { en: 'This file is in use.', zh: '文件正在使用中' })
+      throw new HttpError(409, 'ATTACHMENT_IN_USE', { en: 'This file is in use.', zh: '文件正在使用中' })
     }
     await dropFiles([id])
     return { success: true }

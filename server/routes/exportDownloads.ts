@@ -1,7 +1,7 @@
 import type { Readable } from 'node:stream'
 import { contentDisposition } from '../files/attachments'
 import { findStagedDownload, stageDownload } from '../files/stagedDownloads'
-import { notFound, Refusal } from '../refusal'
+import { HttpError, notFound } from '../httpError'
 import { receiveBodiesAsStreams } from '../requests/refusedBodies'
 import type { RouteFamily } from '../services'
 
@@ -15,8 +15,8 @@ export const exportDownloadRoutes: RouteFamily = (app, { auth, files }) => {
       const user = auth.requireUser(request)
       const file = await files.receive(request.body as Readable)
       if (file.size > maxExportSize) {
-        await file.drop()
-        throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
+        await file.discard()
+        throw new HttpError(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
       }
       const filename = nameOf(request.headers['x-export-filename'])
       const downloadToken = stageDownload(files, { filename, file }, user.id)
@@ -35,7 +35,7 @@ export const exportDownloadRoutes: RouteFamily = (app, { auth, files }) => {
       'Content-Disposition': contentDisposition(download.filename, true),
       'Cache-Control': 'no-store',
     })
-    return reply.sendFile(download.file.place, download.folder ?? files.folder, {
+    return reply.sendFile(download.file.relativePath, download.folder ?? files.folder, {
       contentType: false,
       cacheControl: false,
     })

@@ -2,10 +2,10 @@ import type { WechatImportConfig } from '@/api/favoritesImport'
 import { isRecord } from '@/lib/isRecord'
 import { createAttachments } from '../files/attachments'
 import type { IncomingFile } from '../files/fileStore'
+import { invalid, localizerFor } from '../httpError'
 import { importFavorites } from '../imports/favorites'
 import { requireImportSpace } from '../imports/notes'
 import { createLibrary } from '../notes/library'
-import { invalid, localizerFor } from '../refusal'
 import { timeZoneOf } from '../requests/clientTime'
 import { textOf, textsOf } from '../requests/input'
 import { parseJson } from '../requests/json'
@@ -39,7 +39,7 @@ export const favoriteRoutes: RouteFamily = (app, services) => {
         config = configOf(written)
       } catch (error) {
         leave()
-        await archive?.drop()
+        await archive?.discard()
         throw error
       }
       const received = archive
@@ -49,7 +49,7 @@ export const favoriteRoutes: RouteFamily = (app, services) => {
         config,
         isDryRun: dryRun === '1',
         zone: timeZoneOf(request),
-        say: localizerFor(request),
+        localize: localizerFor(request),
       }
       return longWork.start(user, (onProgress) => importFavorites(filing, received, order, onProgress).finally(leave))
     },

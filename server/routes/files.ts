@@ -1,8 +1,8 @@
 import type { Attachment } from '@/api/records'
 import { createAttachments } from '../files/attachments'
 import { filesOfNote, isFileInUse } from '../files/fileUses'
+import { invalid, isUuid, notFound } from '../httpError'
 import { fetchPicture } from '../network/webPictures'
-import { invalid, isUuid, notFound } from '../refusal'
 import { inputOf, textOf } from '../requests/input'
 import type { IdParams, RouteFamily } from '../services'
 
@@ -24,7 +24,7 @@ export const fileRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     return attachments.receive(request, user, ({ noteId }) => {
       if (!isUuid(noteId)) throw invalid('The note is missing.', '缺少笔记')
-      access.require(user, 'write', access.noteThing(noteId))
+      access.require(user, 'write', access.noteResource(noteId))
       return { noteId }
     })
   })
@@ -35,7 +35,7 @@ export const fileRoutes: RouteFamily = (app, services) => {
     (request) => {
       const user = auth.requireUser(request)
       const noteId = request.query.noteId ?? ''
-      access.require(user, 'read', access.noteThing(noteId))
+      access.require(user, 'read', access.noteResource(noteId))
       return { urls: attachments.addressesFor(user, findFilesOfNote.all({ noteId }) as string[]) }
     },
   )
@@ -51,7 +51,7 @@ export const fileRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const noteId = textOf(input, 'noteId') ?? ''
-    const mayWrite = () => access.require(user, 'write', access.noteThing(noteId))
+    const mayWrite = () => access.require(user, 'write', access.noteResource(noteId))
     mayWrite()
     const { bytes, ...picture } = await fetchPicture(textOf(input, 'url') ?? '')
     // Rights may have changed during the upload.
@@ -64,9 +64,9 @@ export const fileRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const file = findFile.get(request.params.id) as StoredFile | undefined
     if (!file) throw notFound()
-    if (file.noteId) access.require(user, 'write', access.noteThing(file.noteId))
+    if (file.noteId) access.require(user, 'write', access.noteResource(file.noteId))
     else if (file.userId !== user.id || !access.mayReadFile(user, file.id)) throw notFound()
-    const isGone = transaction(() => {
+    const isDeleted = transaction(() => {
       db.prepare('DELETE FROM file_uses WHERE attachmentId = ? AND noteId = ?').run(file.id, file.noteId)
       if (isFileInUse(db, file.id)) {
         db.prepare('UPDATE attachments SET noteId = NULL WHERE id = ?').run(file.id)
@@ -75,7 +75,7 @@ export const fileRoutes: RouteFamily = (app, services) => {
       db.prepare('DELETE FROM attachments WHERE id = ?').run(file.id)
       return true
     })
-    if (isGone) await files.remove(file.id)
+    if (isDeleted) await files.remove(file.id)
     return { success: true }
   })
 }

@@ -32,16 +32,16 @@ function fileOf(name: string) {
 }
 
 const noteOf = async (id = '') => (await vera.ask<Note>(`/notes/${id}`)).body
-const found = async (q: string, who = vera) =>
-  (await who.ask<SearchHit[]>(`/search?q=${encodeURIComponent(q)}`)).body.map(({ id }) => id)
+const found = async (q: string, visitor = vera) =>
+  (await visitor.ask<SearchHit[]>(`/search?q=${encodeURIComponent(q)}`)).body.map(({ id }) => id)
 
 async function edit(id: string | undefined, fields: Partial<Note>): Promise<void> {
   const { version } = await noteOf(id)
   await vera.ask(`/notes/${id}`, { method: 'PUT', body: { version, ...fields } })
 }
 
-function sourceDeleted(sourcePathHash: string, policy: string, who = vera) {
-  return who.ask('/folder-sync/source-deleted', { method: 'POST', body: { sourcePathHash, policy } })
+function sourceDeleted(sourcePathHash: string, policy: string, visitor = vera) {
+  return visitor.ask('/folder-sync/source-deleted', { method: 'POST', body: { sourcePathHash, policy } })
 }
 
 it('creates one note per file, which follows the file’s text and name until somebody edits the note', async () => {

@@ -6,17 +6,17 @@ import type { FolderSyncImportResult } from '@/api/routes/transfer'
 import { stripBlockMarkers } from '@/content/blockMarkers'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
-import { type ArrivedFile, createAttachments, resolveMimeType } from '../files/attachments'
+import { createAttachments, type ReceivedFile, resolveMimeType } from '../files/attachments'
 import { documentText } from '../files/documentText'
 import { inheritedFilesFrom, inheritedFilesOf } from '../files/fileUses'
 import { createPendingFiles } from '../files/pendingFiles'
+import { errorAnswer, HttpError, invalid, type Localize, localizerFor } from '../httpError'
 import { createLibrary } from '../notes/library'
 import { maxNoteBody } from '../notes/noteFields'
 import { findNote, insertNote, noteTags, type StoredNote, saveText, trashNote } from '../notes/notes'
 import { indexNote, sourceTextOf } from '../notes/searchIndex'
 import { addTagsByName } from '../notes/tags'
 import { beginVersion } from '../notes/versions'
-import { errorAnswer, invalid, type Localize, localizerFor, Refusal } from '../refusal'
 import { anyLength, type Input, idOf, inputOf, textOf, textsOf } from '../requests/input'
 import { convertText } from '../scheduling/contentWorker'
 import type { RouteFamily } from '../services'
@@ -30,7 +30,7 @@ interface Source {
   targetNotebookId: string
   existingNoteId: string | undefined
   policy: 'protect' | 'copy' | 'overwrite'
-  say: Localize
+  localize: Localize
 }
 
 interface StoredSync {
@@ -106,7 +106,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     const note = library.note(user, row.noteId, 'write')
     const isOwnTitle = note.title !== row.title
     const title = isOwnTitle || note.isLocked ? note.title : source.title
-    const summary = source.say({ en: 'Folder sync', zh: '文件夹同步' })
+    const summary = source.localize({ en: 'Folder sync', zh: '文件夹同步' })
     if (row.sha256 === source.sha256) {
       const isRenamed = saveText(library, user, note, { title }, note.version, 'edit', summary) === 'saved'
       if (isRenamed) storeRow.run({ ...row, title })
@@ -117,7 +117,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     let copy: StoredNote | undefined
     if (fingerprint(note) !== row.textHash) {
       if (source.policy === 'protect') {
-        throw new Refusal(409, 'SYNC_CONFLICT', {
+        throw new HttpError(409, 'SYNC_CONFLICT', {
           en: 'The note was edited since the last import',
           zh: 'Sorna 笔记存在本地编辑',
         })
@@ -153,13 +153,13 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
   }
 
   /** Copies a note into its own folder, or into the target folder if the user can't write there. */
-  function copyNote(user: SignedInUser, note: StoredNote, { targetNotebookId, say }: Source): StoredNote {
+  function copyNote(user: SignedInUser, note: StoredNote, { targetNotebookId, localize }: Source): StoredNote {
     const { userId, workspaceId, treeParent, content, contentText, contentFormat, isTrashed } = note
     const beside = { userId, workspaceId, parent: treeParent }
     const mayBeBeside = access.may(user, 'write', { ...beside, node: treeParent })
     const copy = insertNote(library, user, {
       ...(mayBeBeside ? beside : library.placeFor(user, library.notebook(user, targetNotebookId, 'write'))),
-      title: note.title + say({ en: ' (conflict copy)', zh: '（冲突副本）' }),
+      title: note.title + localize({ en: ' (conflict copy)', zh: '（冲突副本）' }),
       content,
       contentText,
       contentFormat,
@@ -172,7 +172,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     return copy
   }
 
-  function tell(user: SignedInUser, { answer, note, copy }: Imported): FolderSyncImportResult {
+  function notify(user: SignedInUser, { answer, note, copy }: Imported): FolderSyncImportResult {
     if (answer.updated) realtime.publishNoteUpdated(note, user)
     if (!answer.skipped) library.tellListed(user, note)
     if (copy) library.tellListed(user, copy)
@@ -193,7 +193,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
         ? { content, contentText: plainText, contentFormat: 'html' }
         : { content, contentText: markdownToPlainText(content), contentFormat: 'markdown' }
     }
-    return tell(
+    return notify(
       user,
       transaction(() => importSource(user, source, read)),
     )
@@ -203,7 +203,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const fields: Input = {}
     const id = randomUUID()
-    let arrived: ArrivedFile | undefined
+    let arrived: ReceivedFile | undefined
     let isKept = false
     pendingFiles.register([id])
     try {
@@ -219,7 +219,10 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
           mimeType: resolveMimeType(part.mimetype, filename),
         })
         if (part.file.truncated) {
-          throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large (max 50 MB).', zh: '文件过大 (max 50 MB)' })
+          throw new HttpError(413, 'TOO_LARGE', {
+            en: 'This file is too large (max 50 MB).',
+            zh: '文件过大 (max 50 MB)',
+          })
         }
       }
       if (!arrived) throw invalid('The file is missing.', '缺少文件')
@@ -241,7 +244,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
       }
       const imported = transaction(() => importSource(user, source, read))
       if (!isKept) await pendingFiles.discard([id])
-      return { ...tell(user, imported), extractionError }
+      return { ...notify(user, imported), extractionError }
     } catch (error) {
       await pendingFiles.discard([id])
       throw error
@@ -258,7 +261,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
       const text = await documentText(await files.localPath(id), filename)
       return { sourceText: text.slice(0, maxTextLength) }
     } catch (error) {
-      return { sourceText: '', extractionError: errorAnswer(error as Refusal, request).error }
+      return { sourceText: '', extractionError: errorAnswer(error as HttpError, request).error }
     }
   }
 
@@ -307,7 +310,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
 
 function requireUnlocked({ isLocked }: StoredNote): void {
   if (!isLocked) return
-  throw new Refusal(409, 'NOTE_LOCKED', {
+  throw new HttpError(409, 'NOTE_LOCKED', {
     en: 'This note is locked, so it stays as it is.',
     zh: '笔记已锁定，保持不变',
   })
@@ -329,7 +332,7 @@ function sourceOf(input: Input, request: FastifyRequest): Source {
     title: filename.replace(/(?<=.)\.[^.]*$/, ''),
     existingNoteId: idOf(input, 'existingNoteId'),
     policy: policy === 'copy' || policy === 'overwrite' ? policy : 'protect',
-    say: localizerFor(request),
+    localize: localizerFor(request),
   }
 }
 

@@ -1,9 +1,9 @@
 import type { NoteComment, SharedNoteContent, SharedNoteInfo, SharedNoteSaveResult } from '@/api/routes/sharing'
 import { createAttachments } from '../files/attachments'
+import { HttpError, invalid } from '../httpError'
 import { addComment, commentOf, listComments } from '../notes/comments'
 import { createLibrary } from '../notes/library'
 import { findNote, type StoredNote, saveText } from '../notes/notes'
-import { invalid, Refusal } from '../refusal'
 import { anyLength, inputOf, numberOf, textOf, typedText } from '../requests/input'
 import { createCommentPace } from '../rights/commentPace'
 import { createLinkGuesses } from '../rights/linkGuesses'
@@ -48,7 +48,7 @@ export const guestRoutes: RouteFamily = (app, services) => {
     const { share } = links.open(request.params.token)
     const password = typedText(inputOf(request.body), 'password').trim()
     if (share.passwordHash && !(await isRight(request, share.id, password, share.passwordHash))) {
-      throw new Refusal(403, 'WRONG_PASSWORD', { en: 'The password is wrong.', zh: '密码错误' })
+      throw new HttpError(403, 'WRONG_PASSWORD', { en: 'The password is wrong.', zh: '密码错误' })
     }
     return { accessToken: links.createKey(share) }
   })
@@ -89,7 +89,7 @@ export const guestRoutes: RouteFamily = (app, services) => {
       const note = wholeNote(guest)
       library.access.require(asker, 'write', note)
       if (share.permission === 'edit_auth' && !user) {
-        throw new Refusal(409, 'LOGIN_REQUIRED', {
+        throw new HttpError(409, 'LOGIN_REQUIRED', {
           en: 'Please sign in to edit this note.',
           zh: '此分享需登录后才能编辑',
         })
@@ -97,7 +97,7 @@ export const guestRoutes: RouteFamily = (app, services) => {
       const guestName =
         user && share.permission === 'edit_auth' ? nameOf(user.id) : guestNameOf(textOf(input, 'guestName'))
       if (note.isLocked) {
-        throw new Refusal(409, 'NOTE_LOCKED', {
+        throw new HttpError(409, 'NOTE_LOCKED', {
           en: 'The owner has locked this note.',
           zh: '笔记已被所有者锁定，无法继续编辑',
         })
@@ -110,8 +110,8 @@ export const guestRoutes: RouteFamily = (app, services) => {
       const format = textOf(input, 'contentFormat')
       const grows = (before: string, after = '') => Buffer.byteLength(after) - Buffer.byteLength(before) > maxAdded
       if (grows(note.content, content) || grows(note.contentText, contentText)) {
-        const said = { en: 'A guest can add at most 2 MB at a time.', zh: '访客每次最多新增 2 MB 内容' }
-        throw new Refusal(413, 'TOO_LARGE', said)
+        const message = { en: 'A guest can add at most 2 MB at a time.', zh: '访客每次最多新增 2 MB 内容' }
+        throw new HttpError(413, 'TOO_LARGE', message)
       }
       const isOtherFormat = format !== undefined && format !== note.contentFormat
       const save = isOtherFormat
@@ -126,8 +126,8 @@ export const guestRoutes: RouteFamily = (app, services) => {
             guestName,
           )
       if (save === 'stale') {
-        const said = { en: 'Someone else changed this note.', zh: '内容已被其他人更新' }
-        throw new Refusal(409, 'VERSION_CONFLICT', said, { currentVersion: note.version })
+        const message = { en: 'Someone else changed this note.', zh: '内容已被其他人更新' }
+        throw new HttpError(409, 'VERSION_CONFLICT', message, { currentVersion: note.version })
       }
       return { note, asker, isSaved: save === 'saved' }
     })
@@ -171,7 +171,7 @@ export const guestRoutes: RouteFamily = (app, services) => {
 function guestNameOf(given: string | undefined): string {
   const name = given?.trim()
   if (!name) {
-    throw new Refusal(409, 'GUEST_NAME_REQUIRED', { en: 'Please enter a nickname first.', zh: '请先填写访客昵称' })
+    throw new HttpError(409, 'GUEST_NAME_REQUIRED', { en: 'Please enter a nickname first.', zh: '请先填写访客昵称' })
   }
   if (name.length > maxNameLength) {
     throw invalid(`A nickname has at most ${maxNameLength} characters.`, `昵称过长，最多 ${maxNameLength} 个字符`)

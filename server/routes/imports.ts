@@ -1,12 +1,12 @@
 import { isArticleLink } from '@/import/article/articleLink'
 import { openWorkFolder } from '../exports/workFolder'
 import { createAttachments } from '../files/attachments'
+import { invalid, localizerFor } from '../httpError'
 import { importArticle } from '../imports/article'
 import { requireImportSpace, storeImportedNotesOnce, targetFolder } from '../imports/notes'
 import { textSpoolFolder } from '../imports/textSpool'
 import { createLibrary } from '../notes/library'
 import { maxNoteBody, noteFieldsOf } from '../notes/noteFields'
-import { invalid, localizerFor } from '../refusal'
 import { idOf, inputOf, listOf, numberOf, pathOf, textOf } from '../requests/input'
 import type { RouteFamily, SpaceQuery } from '../services'
 
@@ -48,9 +48,9 @@ export const importRoutes: RouteFamily = (app, services) => {
     if (!isArticleLink(link)) {
       throw invalid('Only WeChat public-account article links are supported.', '暂只支持微信公众号文章链接')
     }
-    const say = localizerFor(request)
+    const localize = localizerFor(request)
     return longWork.start(user, (onProgress) =>
-      importArticle(filing, link, { user, space, notebookId, say }, onProgress),
+      importArticle(filing, link, { user, space, notebookId, localize }, onProgress),
     )
   })
 }

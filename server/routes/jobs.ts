@@ -1,5 +1,5 @@
 import type { FastifyError } from 'fastify'
-import { errorAnswer } from '../refusal'
+import { errorAnswer } from '../httpError'
 import type { IdParams, RouteFamily } from '../services'
 
 export const jobRoutes: RouteFamily = (app, { auth, longWork }) => {

@@ -1,5 +1,6 @@
 import type { FastifyRequest } from 'fastify'
 import type { JournalAnswer, JournalArchiveMonth, JournalCheck } from '@/api/routes/journals'
+import { invalid, localizerFor } from '../httpError'
 import {
   cleanUp,
   createJournal,
@@ -10,7 +11,6 @@ import {
   undoCleanup,
 } from '../notes/journals'
 import { createLibrary } from '../notes/library'
-import { invalid, localizerFor } from '../refusal'
 import { localDay, requireDay, timeZoneOf } from '../requests/clientTime'
 import { countOf, inputOf, textOf, textsOf } from '../requests/input'
 import type { RouteFamily } from '../services'

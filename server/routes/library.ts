@@ -5,10 +5,10 @@ import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { createAttachments, removeDeletedFiles } from '../files/attachments'
 import { createFileLibrary, orphans, type StoredFile, usualGrace } from '../files/fileLibrary'
 import { readStorageConfig, storageInUse } from '../files/storageConfig'
+import { forbidden, HttpError, invalid, localizerFor, notFound } from '../httpError'
 import { findNotebook } from '../notes/folders'
 import { findNoteHead } from '../notes/notes'
 import { serverTimestamp } from '../notes/time'
-import { forbidden, invalid, localizerFor, notFound, Refusal } from '../refusal'
 import { amountOf, idOf, inputOf, requiredText, textsOf } from '../requests/input'
 import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import type { Principal, SignedInUser } from '../types'
@@ -26,7 +26,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const { noteId, workspaceId } = request.query
     const locked = everywhere.lockedFor(request, user)
-    if (noteId) everywhere.require(user, 'read', everywhere.noteThing(noteId))
+    if (noteId) everywhere.require(user, 'read', everywhere.noteResource(noteId))
     const shown = noteId
       ? library.inNote(user, noteId)
       : library.shownIn(user, access.openSpace(user, workspaceId), locked)
@@ -82,7 +82,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     const { workspaceId } = access.openSpace(user, request.query.workspaceId, 'write')
     const { id } = await attachments.receive(request, user, (fields) => {
       const [noteId, folderId] = [idOf(fields, 'noteId'), idOf(fields, 'folderId')]
-      if (noteId) everywhere.require(user, 'write', everywhere.noteThing(noteId))
+      if (noteId) everywhere.require(user, 'write', everywhere.noteResource(noteId))
       if (folderId) ownFolder(user, folderId)
       return { noteId, folderId, workspaceId, isDirect: 1 }
     })
@@ -118,21 +118,21 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     if (!ids) throw invalid('Please choose some files.', '请选择文件')
     const chosen = [...new Set(ids)]
     const failed: { id: string; reason: string }[] = []
-    const gone = transaction(() =>
+    const deleted = transaction(() =>
       chosen.flatMap((id) => {
         try {
           const file = changeable(user, id)
           removeRow.run(file.id)
           return file.id
         } catch (error) {
-          if (!(error instanceof Refusal)) throw error
-          failed.push({ id, reason: localizerFor(request)(error.said) })
+          if (!(error instanceof HttpError)) throw error
+          failed.push({ id, reason: localizerFor(request)(error.text) })
           return []
         }
       }),
     )
-    await forEachConcurrent(gone, files.remove)
-    return { deleted: gone.length, failed }
+    await forEachConcurrent(deleted, files.remove)
+    return { deleted: deleted.length, failed }
   })
 
   // ---- folders, which belong to each user ----

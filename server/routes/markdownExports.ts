@@ -1,9 +1,9 @@
 import { Readable } from 'node:stream'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { createMarkdownJobs } from '../exports/markdownJob'
+import { forbidden } from '../httpError'
 import { createLibrary } from '../notes/library'
 import { listedFolder, notebookKey, noteKey, subtree } from '../notes/tree'
-import { forbidden } from '../refusal'
 import { receiveBodiesAsStreams } from '../requests/refusedBodies'
 import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import type { NodeKey, Resource } from '../types'
@@ -37,7 +37,7 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
       access.requireTransfer(user, space, 'export')
       if (!access.mayDownload(user, space)) throw forbidden()
 
-      const { where, values } = access.listed(user, space, 'read')
+      const { where, values } = access.rowFilter(user, space, 'read')
       const rows = db
         .prepare(
           `SELECT notes.id, notes.notebookId FROM notes LEFT JOIN notebooks ON notebooks.id = notes.notebookId
@@ -55,7 +55,7 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
         yield '['
         let count = 0
         for (const { id } of open) {
-          const row = await services.turns.inTurn(user.id, () => rowOf(id))
+          const row = await services.scheduler.runTask(user.id, () => rowOf(id))
           if (!row) continue
           yield `${count > 0 ? ',' : ''}\n${row}`
           count += 1

@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto'
 import type { MindMap, MindMapFolder } from '@/api/records'
 import { isRecord } from '@/lib/isRecord'
 import { afterCommit } from '../data/db'
+import { HttpError, invalid } from '../httpError'
 import { serverTimestamp } from '../notes/time'
 import { spaceFilter, spaceValue } from '../notes/tree'
-import { invalid, Refusal } from '../refusal'
 import { anyLength, type Input, idOf, inputOf, numberOf, requiredText, textOf } from '../requests/input'
 import { parseJson } from '../requests/json'
 import { createSaveMerger } from '../requests/saveMerger'
@@ -38,7 +38,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
   }
 
   function answer(user: Principal, { node: _, ...map }: StoredMap & { node?: null }): MindMap {
-    const held = access.heldOn(user, { ...map, node: null })
+    const held = access.rightsOn(user, { ...map, node: null })
     const isOwn = map.workspaceId === null && map.userId === user.id
     return { ...map, starred: map.starred === 1, ...(held && !isOwn && { permission: permissionOf(held.right) }) }
   }
@@ -96,8 +96,8 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
       const isOther = data !== undefined && data !== map.data
       const isRenamed = title !== map.title
       if (isOther && version !== undefined && version !== map.version) {
-        const said = { en: 'Somebody has changed this mind map meanwhile.', zh: '该思维导图已被其他人修改' }
-        throw new Refusal(409, 'VERSION_CONFLICT', said, { currentVersion: map.version })
+        const message = { en: 'Somebody has changed this mind map meanwhile.', zh: '该思维导图已被其他人修改' }
+        throw new HttpError(409, 'VERSION_CONFLICT', message, { currentVersion: map.version })
       }
       if (isOther || isRenamed) {
         db.prepare('UPDATE mindmaps SET title = ?, data = ?, version = version + ?, updatedAt = ? WHERE id = ?').run(

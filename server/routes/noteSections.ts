@@ -2,11 +2,11 @@ import * as Y from 'yjs'
 import type { SubdocumentCommit } from '@/api/routes/notes'
 import type { NoteSection } from '@/content/sections'
 import { analyzeTiptapDoc } from '@/editor/analysis/documentAnalysis'
+import { HttpError, invalid, notFound } from '../httpError'
 import { createLibrary } from '../notes/library'
 import { refuseIfMoved } from '../notes/movedNotes'
 import { type StoredNote, saveText } from '../notes/notes'
 import { createSectionDocuments, manifestOf, type SectionSet } from '../notes/sectionDocuments'
-import { invalid, notFound, Refusal } from '../refusal'
 import { anyLength, inputOf, numberOf, textOf } from '../requests/input'
 import { parseStoredJson } from '../requests/json'
 import { forReading, forWriting, type IdParams, type RouteFamily } from '../services'
@@ -24,8 +24,8 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
   function openSections(note: StoredNote): SectionSet {
     const set = note.contentFormat === 'tiptap-json' ? documents.open(note) : null
     if (set) return set
-    const said = { en: 'This note has no sections to edit.', zh: '此笔记不支持分段编辑' }
-    throw new Refusal(409, 'SUBDOCUMENTS_UNAVAILABLE', said)
+    const message = { en: 'This note has no sections to edit.', zh: '此笔记不支持分段编辑' }
+    throw new HttpError(409, 'SUBDOCUMENTS_UNAVAILABLE', message)
   }
 
   app.get<IdParams>('/notes/:id/yjs/subdocuments', forReading, (request) => {
@@ -55,9 +55,9 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
         const note = library.note(user, id, 'write')
         const set = openSections(note)
         if (numberOf(input, 'generation') !== set.generation) {
-          const said = { en: 'This note has changed elsewhere.', zh: '笔记已在别处更新' }
+          const message = { en: 'This note has changed elsewhere.', zh: '笔记已在别处更新' }
           const details = { manifest: manifestOf(note.id, set) }
-          throw new Refusal(409, 'SUBDOCUMENT_GENERATION_CONFLICT', said, details)
+          throw new HttpError(409, 'SUBDOCUMENT_GENERATION_CONFLICT', message, details)
         }
         const section = sectionOf(set, sectionId)
         const changed = documents.change(note.id, set, section, update)

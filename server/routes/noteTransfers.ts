@@ -1,8 +1,8 @@
 import type { FastifyRequest } from 'fastify'
 import type { NoteTransferRequest } from '@/api/routes/noteTransfers'
 import { createTransfers, type TransferReader } from '../exports/transfer'
+import { invalid, isUuid, localizerFor } from '../httpError'
 import { createLibrary } from '../notes/library'
-import { invalid, isUuid, localizerFor } from '../refusal'
 import { flagOf, idOf, inputOf, textOf, textsOf } from '../requests/input'
 import type { RouteFamily } from '../services'
 
@@ -13,7 +13,7 @@ export const noteTransferRoutes: RouteFamily = (app, services) => {
 
   function readerOf(request: FastifyRequest): TransferReader {
     const user = auth.requireUser(request)
-    return { user, locked: access.lockedFor(request, user), say: localizerFor(request) }
+    return { user, locked: access.lockedFor(request, user), localize: localizerFor(request) }
   }
 
   app.post('/note-transfers/preview', { config: { runsAgain: true } }, (request) =>

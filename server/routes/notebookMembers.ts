@@ -7,12 +7,12 @@ import type {
 } from '@/api/routes/publication'
 import type { JoinedNotebook, NotebookShareInfo, NotebookShareLink } from '@/api/routes/sharing'
 import { mergeChange } from '@/lib/mergeChange'
+import { forbidden, HttpError, invalid, notFound } from '../httpError'
 import type { StoredNotebook } from '../notes/folderFields'
 import { findNotebook, listSharedNotebooks } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
 import { transferNotebookOwnership } from '../notes/ownershipTransfer'
-import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import { flagOf, type Input, inputOf, textOf } from '../requests/input'
 import { holds } from '../rights/access'
 import { counterResetChange, refuseAccessConflict, removeGrant } from '../rights/accessFields'
@@ -75,7 +75,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       .get(userId, node) as StoredRule | undefined
   }
 
-  const heldOn = (id: string, notebook: StoredNotebook) => services.access.heldOn({ id }, notebook)
+  const rightsOn = (id: string, notebook: StoredNotebook) => services.access.rightsOn({ id }, notebook)
 
   app.get('/notebooks/shared-with-me', (request) => listSharedNotebooks(services, auth.requireUser(request)))
 
@@ -146,7 +146,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       const held = heldBy(userId, notebook)
       const now = { role: held && shownRole(held) }
       const remove = () => members.remove(userId, notebook)
-      removeGrant({ remove, heldNow: () => heldOn(userId, notebook), now, base })
+      removeGrant({ remove, heldNow: () => rightsOn(userId, notebook), now, base })
     })
     members.tell([userId])
     return { success: true }
@@ -155,19 +155,19 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
   app.post<IdParams>('/notebooks/:id/transfer-owner', (request): OwnershipTransferResult => {
     const user = auth.requireSession(request)
     const target = textOf(inputOf(request.body), 'targetUserId') ?? ''
-    const { before, told } = transaction(() => {
+    const { before, told: notified } = transaction(() => {
       const before = managed(user, request.params.id)
       if (before.workspaceId !== null || before.userId !== user.id) throw forbidden()
-      const told = members.list(user, before).map(({ userId }) => userId)
-      if (target === user.id || !told.includes(target)) {
+      const notified = members.list(user, before).map(({ userId }) => userId)
+      if (target === user.id || !notified.includes(target)) {
         throw invalid('Only a collaborator can become the owner.', '只能转交给协作者', 'NOT_A_MEMBER')
       }
       // Another manager may have removed them in the meantime.
       members.requireHeld(target, before, 'read')
       transferNotebookOwnership(db, before, subjectOf(user, before, target))
-      return { before, told }
+      return { before, told: notified }
     })
-    members.tell(told)
+    members.tell(notified)
     return { detachedFromParent: before.treeParent !== null }
   })
 
@@ -205,8 +205,8 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const settings = { role: 'viewer', maxUses: null, expiresAt: null, ...invitationSettings(inputOf(request.body)) }
     return transaction(() => {
       if (invitationOf(notebook)) {
-        const said = { en: 'This notebook has an invitation link already.', zh: '该笔记本已有邀请链接' }
-        throw new Refusal(409, 'SHARE_LINK_EXISTS', said)
+        const message = { en: 'This notebook has an invitation link already.', zh: '该笔记本已有邀请链接' }
+        throw new HttpError(409, 'SHARE_LINK_EXISTS', message)
       }
       db.prepare(
         `INSERT OR REPLACE INTO notebook_invitations (notebookId, userId, token, role, maxUses, expiresAt)
@@ -241,11 +241,11 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
   app.delete<IdParams>('/notebooks/:id/share-link', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
-    const gone = transaction(() => {
+    const deleted = transaction(() => {
       db.prepare('DELETE FROM notebook_invitations WHERE notebookId = ?').run(notebook.id)
       return members.removeJoined(notebook, 'invite_link')
     })
-    members.tell(gone)
+    members.tell(deleted)
     return { success: true }
   })
 
@@ -255,13 +255,13 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const notebook = typeof notebookId === 'string' ? findNotebook(db, notebookId) : undefined
     const invitation = invitationOf(notebook)
     if (!notebook || notebook.isDeleted || !invitation) {
-      throw new Refusal(404, 'NOT_FOUND', {
+      throw new HttpError(404, 'NOT_FOUND', {
         en: 'This invitation does not exist, or was closed.',
         zh: '邀请链接不存在或已关闭',
       })
     }
     if (invitation.expiresAt !== null && Date.parse(invitation.expiresAt) <= Date.now()) {
-      throw new Refusal(410, 'SHARE_EXPIRED', { en: 'This invitation has expired.', zh: '邀请链接已过期' })
+      throw new HttpError(410, 'SHARE_EXPIRED', { en: 'This invitation has expired.', zh: '邀请链接已过期' })
     }
     if (access.isBehindPassword(notebook.node)) throw linkBehindPassword()
     return { notebook, invitation }
@@ -294,7 +294,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
         )
         .run(notebook.id)
       if (changes === 0) {
-        throw new Refusal(403, 'SHARE_EXHAUSTED', {
+        throw new HttpError(403, 'SHARE_EXHAUSTED', {
           en: 'As many people have joined by this link as its owner allows.',
           zh: '通过此链接加入的人数已达上限',
         })
@@ -337,13 +337,13 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     transaction(() => {
       const before = ruleOf(subject, notebook)
       if (sent.base && !before) {
-        throw new Refusal(409, 'RULE_REMOVED', {
+        throw new HttpError(409, 'RULE_REMOVED', {
           en: 'This rule was removed meanwhile, and stays removed.',
           zh: '此规则已被删除，未重新添加',
         })
       }
       if (sent.isNew === true && before) {
-        throw new Refusal(409, 'RULE_EXISTS', {
+        throw new HttpError(409, 'RULE_EXISTS', {
           en: 'There is a rule for them by now. Please look at it first.',
           zh: '该用户已有独立权限规则，请先核对',
         })
@@ -377,7 +377,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
         allowReshare: rule?.mayReshare,
       }
       const remove = () => members.remove(userId, notebook, 'override')
-      removeGrant({ remove, heldNow: () => heldOn(userId, notebook), now, base })
+      removeGrant({ remove, heldNow: () => rightsOn(userId, notebook), now, base })
     })
     members.tell([userId])
     return { success: true }

@@ -3,6 +3,7 @@ import type { EmptiedTrash, YjsExchange } from '@/api/routes/notes'
 import { listHeadings } from '@/content/headingSections'
 import { sliceText } from '@/lib/sliceText'
 import { filesShownIn, type InheritedFiles, inheritedFilesFrom, inheritedFilesOf } from '../files/fileUses'
+import { HttpError, localizerFor } from '../httpError'
 import { findNotebook } from '../notes/folders'
 import { splitNote, undoSplit } from '../notes/headingSplit'
 import { createLibrary, type Library } from '../notes/library'
@@ -23,7 +24,6 @@ import {
   trashNote,
 } from '../notes/notes'
 import { firstOpenFolder, isSameSpace, listedFolder, placeNode, spaceValue } from '../notes/tree'
-import { localizerFor, Refusal } from '../refusal'
 import { startOfDay, timeZoneOf } from '../requests/clientTime'
 import { anyLength, countOf, flagOf, type Input, idOf, inputOf, textOf } from '../requests/input'
 import { reorder } from '../requests/reorder'
@@ -82,7 +82,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
   app.get<SpaceQuery>('/notes/trash/summary', forReading, (request) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
-    const { where, values } = access.listed(user, space, 'read', { locked: access.lockedFor(request, user) })
+    const { where, values } = access.rowFilter(user, space, 'read', { locked: access.lockedFor(request, user) })
     return {
       count: db
         .prepare(`SELECT COUNT(*) FROM notes WHERE ${where} AND isTrashed = 1`)
@@ -165,17 +165,17 @@ export const noteRoutes: RouteFamily = (app, services) => {
     const update = Buffer.from(textOf(inputOf(request.body), 'updateBase64', anyLength) ?? '', 'base64')
     const state = await library.documents.exchange(id, user, update, linkLabel)
     if (typeof state === 'string') {
-      const said = { en: 'The shared text does not take these words.', zh: '共享文本无法接收这些内容' }
+      const message = { en: 'The shared text does not take these words.', zh: '共享文本无法接收这些内容' }
       // Temporary errors: the client keeps the changes and retries.
       const isPassing = state === 'server_error' || state === 'restoring'
-      throw new Refusal(isPassing ? 503 : 409, 'SHARED_TEXT_REFUSED', said, { reason: state })
+      throw new HttpError(isPassing ? 503 : 409, 'SHARED_TEXT_REFUSED', message, { reason: state })
     }
     const note = library.answer(user, library.note(user, id, 'read'))
     return { note, stateBase64: Buffer.from(state).toString('base64') }
   })
 
   app.post<IdParams>('/notes/:id/split', forWriting, (request): NoteSplitResult => {
-    const reader = { ...readerOf(services, request), say: localizerFor(request) }
+    const reader = { ...readerOf(services, request), localize: localizerFor(request) }
     const { source, created, result } = transaction(() =>
       splitNote(library, reader, request.params.id, inputOf(request.body)),
     )
@@ -191,7 +191,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     '/notes/:id/split/:operationId/undo',
     { config: { scope: 'notes:write', removes: true } },
     (request) => {
-      const reader = { ...readerOf(services, request), say: localizerFor(request) }
+      const reader = { ...readerOf(services, request), localize: localizerFor(request) }
       const { id, operationId } = request.params
       const { source, trashed } = transaction(() => undoSplit(library, reader, id, operationId))
       realtime.publishNoteUpdated(source, reader.user)
@@ -246,11 +246,11 @@ function updateNote(library: Library, user: SignedInUser, id: string, input: Inp
   const save = saveText(library, user, note, fields, isCurrent ? note.version : fields.version)
   if (note.content !== content && fields.isTrashed !== 0) refuseIfMoved(db, id)
   if (save === 'stale') {
-    const said = {
+    const message = {
       en: 'This note has been changed elsewhere in the meantime.',
       zh: '笔记已在其他地方被修改，请刷新后重试',
     }
-    throw new Refusal(409, 'VERSION_CONFLICT', said, { currentVersion: note.version })
+    throw new HttpError(409, 'VERSION_CONFLICT', message, { currentVersion: note.version })
   }
   const isMoved = notebookId !== undefined && notebookId !== listedFolder(note) && !isOldPlace(library, note, input)
   const isTrashed = !!fields.isTrashed && !note.isTrashed
@@ -279,7 +279,7 @@ function updateNote(library: Library, user: SignedInUser, id: string, input: Inp
 function refuseIfLocked(note: StoredNote, { unlessLocked, content, isLocked }: Input): void {
   const isOpen = !note.isLocked || isLocked === 0 || isLocked === false
   if (!unlessLocked || isOpen || content === undefined || content === note.content) return
-  throw new Refusal(409, 'NOTE_LOCKED', {
+  throw new HttpError(409, 'NOTE_LOCKED', {
     en: 'This note has been locked in the meantime.',
     zh: '笔记已被锁定，无法保存修改',
   })

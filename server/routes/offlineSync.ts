@@ -1,6 +1,6 @@
 import type { FastifyRequest } from 'fastify'
+import { invalid } from '../httpError'
 import { createSpaceSync, type SyncClient } from '../notes/spaceSync'
-import { invalid } from '../refusal'
 import { countOf, inputOf, numberOf, textOf } from '../requests/input'
 import type { RouteFamily } from '../services'
 

@@ -4,11 +4,11 @@ import { isRecord } from '@/lib/isRecord'
 import type { OnProgress } from '@/lib/transferProgress'
 import { createPackages } from '../exports/package'
 import { contentDisposition } from '../files/attachments'
+import { invalid, isUuid, localizerFor } from '../httpError'
 import { requireImportSpace } from '../imports/notes'
-import { createPackageImports, type PackageOrder } from '../imports/package'
+import { createPackageImports, type PackageImportOptions } from '../imports/package'
 import { createLibrary, crossWorkspace } from '../notes/library'
 import { isSameSpace } from '../notes/tree'
-import { invalid, isUuid, localizerFor } from '../refusal'
 import { countOf, type Input } from '../requests/input'
 import { parseJson } from '../requests/json'
 import { createClientSemaphore } from '../scheduling/fairQueue'
@@ -55,7 +55,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
   app.get('/export/sorna-package', forPrograms, sendPackage)
 
   /** Reads the import options and checks the rights before the upload starts. */
-  function orderOf(request: FastifyRequest<{ Querystring: ImportQuery }>): PackageOrder {
+  function orderOf(request: FastifyRequest<{ Querystring: ImportQuery }>): PackageImportOptions {
     const user = auth.requireUser(request)
     const { workspaceId, targetNotebookId, importMode, dryRun } = request.query
     const space = requireImportSpace(services, user, workspaceId)
@@ -68,9 +68,18 @@ export const packageRoutes: RouteFamily = (app, services) => {
     if (!['new-root', 'into-target', 'merge', 'sync'].includes(mode)) {
       throw invalid('There is no such way to import.', '导入方式无效')
     }
-    const say = localizerFor(request)
+    const localize = localizerFor(request)
     const locked = access.lockedFor(request, user)
-    return { user, space, target, mode, locked, say, dryRun: dryRun === '1' || dryRun === 'true', mappings: undefined }
+    return {
+      user,
+      space,
+      target,
+      mode,
+      locked,
+      localize,
+      dryRun: dryRun === '1' || dryRun === 'true',
+      mappings: undefined,
+    }
   }
 
   async function receive(request: FastifyRequest): Promise<{ path: string; fields: Input }> {
@@ -84,7 +93,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
         else path = await imports.receive(part.file)
       }
     } catch (error) {
-      if (path) await imports.drop(path)
+      if (path) await imports.discard(path)
       throw error
     }
     if (!path) throw invalid('The file is missing.', '缺少文件')
@@ -93,21 +102,21 @@ export const packageRoutes: RouteFamily = (app, services) => {
 
   /** Receives a package and returns the function that imports it. Until then it uses one of the user's upload slots. */
   async function takePackage(request: FastifyRequest<{ Querystring: ImportQuery }>) {
-    const order = orderOf(request)
-    const leave = await placeFor(order.user.id)
+    const options = orderOf(request)
+    const leave = await placeFor(options.user.id)
     let arrived: string | undefined
     try {
       const { path, fields } = await receive(request)
       arrived = path
       if (fields.applyPermissions === 'true') {
-        if (order.space.workspaceId !== null) library.access.require(order.user, 'manage', order.space)
-        order.mappings = mappingsOf(fields.permissionMappings)
+        if (options.space.workspaceId !== null) library.access.require(options.user, 'manage', options.space)
+        options.mappings = mappingsOf(fields.permissionMappings)
       }
-      const take = (onProgress: OnProgress) => imports.take(path, order, onProgress).finally(leave)
-      return { user: order.user, take }
+      const take = (onProgress: OnProgress) => imports.importPackage(path, options, onProgress).finally(leave)
+      return { user: options.user, take }
     } catch (error) {
       leave()
-      if (arrived) await imports.drop(arrived)
+      if (arrived) await imports.discard(arrived)
       throw error
     }
   }

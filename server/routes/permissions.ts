@@ -1,8 +1,8 @@
 import type { User } from '@/api/records'
 import type { NodeMember, NodeRole } from '@/api/routes/tree'
+import { HttpError, invalid, notFound } from '../httpError'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers, notOneself } from '../notes/notebookMembers'
-import { invalid, notFound, Refusal } from '../refusal'
 import { inputOf, textOf } from '../requests/input'
 import { refuseAccessConflict, removeGrant } from '../rights/accessFields'
 import type { IdParams, RouteFamily } from '../services'
@@ -97,7 +97,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
     transaction(() => {
       const held = findRight.get(subject, node.node) as Right | 'none' | undefined
       const now = { rolePreset: held && presetOf(held) }
-      const heldNow = () => services.access.heldOn({ id: subject }, node)
+      const heldNow = () => services.access.rightsOn({ id: subject }, node)
       removeGrant({ remove: () => members.remove(subject, node), heldNow, now, base })
     })
     realtime.publishRightsChanged(subject)
@@ -111,8 +111,8 @@ export const permissionRoutes: RouteFamily = (app, services) => {
   }
 }
 
-function memberRemoved(): Refusal {
-  return new Refusal(404, 'MEMBER_REMOVED', {
+function memberRemoved(): HttpError {
+  return new HttpError(404, 'MEMBER_REMOVED', {
     en: 'This member was removed meanwhile, and stays removed.',
     zh: '该成员已被移除，未重新添加',
   })

@@ -1,16 +1,16 @@
 import { PassThrough } from 'node:stream'
 import type { FastifyRequest } from 'fastify'
 import { createAttachments } from '../files/attachments'
+import { localizerFor } from '../httpError'
 import { importMemos } from '../imports/memos'
 import { requireImportSpace } from '../imports/notes'
 import { createTextSpool, type SpooledText } from '../imports/textSpool'
-import { type CloudOrder, type CloudTarget, createCloudJobs } from '../imports/xiaomi/jobs'
+import { type CloudImportOptions, type CloudTarget, createCloudJobs } from '../imports/xiaomi/jobs'
 import { listNotes, RefusedCookie, verifyCookie } from '../imports/xiaomi/service'
 import { plainStart } from '../imports/xiaomi/text'
 import { createLibrary, crossWorkspace } from '../notes/library'
 import { maxNoteBody } from '../notes/noteFields'
 import { isSameSpace } from '../notes/tree'
-import { localizerFor } from '../refusal'
 import { timeZoneOf } from '../requests/clientTime'
 import { type Input, idOf, inputOf, listOf, textOf, textsOf } from '../requests/input'
 import { createClientSemaphore } from '../scheduling/fairQueue'
@@ -36,15 +36,15 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   const following = new Map<string, number>()
   app.addHook('onClose', async () => jobs.stop())
 
-  function orderOf(request: FastifyRequest<SpaceQuery>, input: Input): CloudOrder {
+  function orderOf(request: FastifyRequest<SpaceQuery>, input: Input): CloudImportOptions {
     return orderFor(request, { workspaceId: request.query.workspaceId ?? null, notebookId: idOf(input, 'notebookId') })
   }
 
-  function orderFor(request: FastifyRequest, { workspaceId, notebookId }: CloudTarget): CloudOrder {
+  function orderFor(request: FastifyRequest, { workspaceId, notebookId }: CloudTarget): CloudImportOptions {
     const user = auth.requireUser(request)
     const space = requireImportSpace(services, user, workspaceId ?? undefined)
     if (notebookId && !isSameSpace(library.notebook(user, notebookId, 'write'), space)) throw crossWorkspace()
-    return { user, space, notebookId, say: localizerFor(request) }
+    return { user, space, notebookId, localize: localizerFor(request) }
   }
 
   app.post('/micloud/verify', { config: { runsAgain: true } }, async (request) => {
@@ -54,7 +54,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
       return { valid: true }
     } catch (error) {
       if (!(error instanceof RefusedCookie)) throw error
-      return { valid: false, error: localizerFor(request)(error.said) }
+      return { valid: false, error: localizerFor(request)(error.text) }
     }
   })
 
@@ -74,9 +74,9 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
 
   app.post<SpaceQuery>('/micloud/import-jobs', (request, reply) => {
     const input = inputOf(request.body)
-    const order = orderOf(request, input)
+    const options = orderOf(request, input)
     const ids = (textsOf(input, 'noteIds', maxNotes) ?? []).filter((id) => id.trim() && id.length <= maxIdLength)
-    const { job, isNew } = jobs.start(order, textOf(input, 'cookie') ?? '', ids)
+    const { job, isNew } = jobs.start(options, textOf(input, 'cookie') ?? '', ids)
     reply.status(isNew ? 200 : 409)
     return { job }
   })
@@ -102,12 +102,12 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
     if (open >= maxFollowing) throw tooMuchAtOnce()
     following.set(user.id, open + 1)
     const body = new PassThrough()
-    let told = ''
+    let message = ''
 
     function look(): void {
       const now = JSON.stringify(job)
-      if (now !== told) body.write(`data: ${now}\n\n`)
-      told = now
+      if (now !== message) body.write(`data: ${now}\n\n`)
+      message = now
       if (jobs.isOver(job)) end()
     }
 
@@ -143,7 +143,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   ] as const) {
     app.post<SpaceQuery>(path, forLargeText, async (request) => {
       const input = inputOf(request.body)
-      const order = orderOf(request, input)
+      const options = orderOf(request, input)
       const sent = listOf(input, 'notes')
       const zone = timeZoneOf(request)
       // The job continues after the request has ended, so the received notes are stored on disk.
@@ -151,10 +151,10 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
       try {
         const memos: SpooledText<Input>[] = []
         for (const memo of sent) memos.push(await arrived.hold(memo))
-        return longWork.start(order.user, async (onProgress) => {
-          const leave = await placeFor(order.user.id)
+        return longWork.start(options.user, async (onProgress) => {
+          const leave = await placeFor(options.user.id)
           try {
-            return await importMemos(filing, memos, { ...order, folder, hasMarkup, zone }, onProgress)
+            return await importMemos(filing, memos, { ...options, folder, hasMarkup, zone }, onProgress)
           } finally {
             leave()
             await arrived.drop()

@@ -1,12 +1,12 @@
 import type { MobileBootstrap, UserPreferences } from '@/api/records'
 import { isAllowedPreference, USER_PREFERENCE_KEYS } from '@/auth/preferences'
 import { isDataImageIcon, isShortIcon } from '@/lib/noteIcon'
+import { HttpError, invalid } from '../httpError'
 import { listNotebooks, listSharedNotebooks } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { listNotes } from '../notes/noteList'
 import { listSharedNoteIds } from '../notes/openShares'
 import { listTags } from '../notes/tags'
-import { invalid, Refusal } from '../refusal'
 import { anyLength, inputOf, textOf } from '../requests/input'
 import { parseStoredJson } from '../requests/json'
 import { createSaveMerger } from '../requests/saveMerger'
@@ -97,7 +97,7 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
       .all(user.id, JSON.stringify(ids)) as { noteId: string; icon: string }[]
     let left = maxAnswer
     const readable = rows.filter(({ noteId, icon }) => {
-      const note = library.access.noteThing(noteId)
+      const note = library.access.noteResource(noteId)
       if (!note || icon.length > left || !library.access.may(user, 'read', note)) return false
       left -= icon.length
       return true
@@ -117,7 +117,7 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
     }
     const note = library.note(user, request.params.noteId, 'read')
     if (note.isLocked) {
-      throw new Refusal(409, 'NOTE_LOCKED', {
+      throw new HttpError(409, 'NOTE_LOCKED', {
         en: 'This note is locked and its icon cannot be changed.',
         zh: '笔记已锁定，无法修改图标',
       })

@@ -15,6 +15,7 @@ import { groupBy } from '@/lib/groupBy'
 import { mergeChange } from '@/lib/mergeChange'
 import { createAttachments } from '../files/attachments'
 import { isMedia } from '../files/fileUses'
+import { HttpError, invalid, localizerFor, notFound } from '../httpError'
 import { maxCommentLength } from '../notes/comments'
 import type { StoredNotebook } from '../notes/folderFields'
 import { omitLargeIcons } from '../notes/folders'
@@ -22,7 +23,6 @@ import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
 import type { StoredNote } from '../notes/notes'
 import { serverTimestamp } from '../notes/time'
-import { invalid, localizerFor, notFound, Refusal } from '../refusal'
 import { flagOf, type Input, idOf, inputOf, textOf, typedText } from '../requests/input'
 import { limitRowsBySize } from '../requests/limitRowsBySize'
 import { isPasswordRetry, passwordFingerprint, refuseAccessConflict } from '../rights/accessFields'
@@ -80,7 +80,7 @@ const commentColumns = 'id, nickname, content, createdAt'
 
 /** Published folders: the settings for their managers, and the pages for guests. */
 export const publicationRoutes: RouteFamily = (app, services) => {
-  const { auth, db, transaction, turns } = services
+  const { auth, db, transaction, scheduler } = services
   const library = createLibrary(services)
   const members = createNotebookMembers(services)
   const publications = createPublications(services)
@@ -175,7 +175,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       ).run({ ...settings, node: notebook.node })
       const answer = shown(notebook)
       if (!answer?.isBehindPassword) return answer
-      throw new Refusal(409, 'FOLDER_LOCKED', {
+      throw new HttpError(409, 'FOLDER_LOCKED', {
         en: 'A folder behind a password can’t be public. Please remove the password first, also from the folders above.',
         zh: '带密码的文件夹不能公开，请先移除该文件夹及其上级文件夹的密码',
       })
@@ -184,21 +184,21 @@ export const publicationRoutes: RouteFamily = (app, services) => {
 
   app.delete<IdParams>('/notebooks/:id/publication', (request) => {
     const notebook = managed(auth.requireUser(request), request.params.id)
-    const gone = transaction(() => {
+    const deleted = transaction(() => {
       db.prepare('UPDATE notebook_publications SET isActive = 0, seal = ? WHERE notebookId = ?').run(
         newSeal(),
         notebook.id,
       )
       return members.removeJoined(notebook, 'publication')
     })
-    members.tell(gone)
+    members.tell(deleted)
     return { success: true }
   })
 
   app.get<IdParams>('/notebooks/:id/publication/comments', (request) => {
     const user = auth.requireUser(request)
     const notebook = managed(user, request.params.id)
-    const { where, values } = library.access.listed(user, notebook, 'read')
+    const { where, values } = library.access.rowFilter(user, notebook, 'read')
     const latest = db
       .prepare(
         `SELECT comments.id, nickname, comments.content, comments.createdAt, isHidden, isResolved, title AS noteTitle
@@ -246,7 +246,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
   app.get('/shared/notebook-public/index', forVisitors, (): PublicNotebookSummary[] =>
     omitLargeIcons(
       publications.listOpen().map((guest) => {
-        const { where, values } = library.access.listed(guest.asker, guest.notebook, 'read')
+        const { where, values } = library.access.rowFilter(guest.asker, guest.notebook, 'read')
         const noteCount = db.prepare(`SELECT COUNT(*) FROM notes WHERE ${where}`).pluck()
         return { token: guest.publication.token, ...headOf(guest), noteCount: noteCount.get(...values) as number }
       }),
@@ -267,13 +267,13 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     const secret = typedText(inputOf(request.body), 'secret').trim()
     const { notebookId, secretHash } = publication
     if (needsSecret(publication) && !(await isRight(request, notebookId, secret, secretHash ?? ''))) {
-      throw new Refusal(403, 'WRONG_SECRET', { en: 'This is not right.', zh: '访问凭证错误' })
+      throw new HttpError(403, 'WRONG_SECRET', { en: 'This is not right.', zh: '访问凭证错误' })
     }
     return { accessToken: publications.createKey(publication) }
   })
 
   function listNotes({ asker, notebook }: PublicationGuest): ListedNote[] {
-    const { where, values } = library.access.listed(asker, notebook, 'read')
+    const { where, values } = library.access.rowFilter(asker, notebook, 'read')
     library.documents.settle()
     return db
       .prepare(`SELECT id, notebookId, title, contentFormat FROM notes WHERE ${where} ORDER BY sortOrder, title`)
@@ -281,7 +281,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
   }
 
   /** Reads each text in a separate turn, so that other requests don't wait for a whole notebook. */
-  const inTurn = <T>(work: () => T) => turns.inTurn(currentClient.getStore() ?? '', work)
+  const runTask = <T>(work: () => T) => scheduler.runTask(currentClient.getStore() ?? '', work)
   const findBeginning = db.prepare('SELECT substr(contentText, 1, ?) FROM notes WHERE id = ?').pluck()
   const findText = db.prepare("SELECT title || ' ' || contentText FROM notes WHERE id = ?").pluck()
 
@@ -290,7 +290,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     forVisitors,
     async (request): Promise<PublicNotebookTree> => {
       const guest = publications.unlock(request, request.params.token, 401)
-      const folders = library.access.listed(guest.asker, guest.notebook, 'read', { table: 'notebooks' })
+      const folders = library.access.rowFilter(guest.asker, guest.notebook, 'read', { table: 'notebooks' })
       const rows = db
         .prepare(`SELECT id, name, icon, parentId FROM notebooks WHERE ${folders.where} ORDER BY sortOrder, name`)
         .all(...folders.values) as Folder[]
@@ -301,7 +301,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       const most = Math.floor(maxTreeText / listed.length)
       const notes: PublicTreeNote[] = []
       for (const note of listed) {
-        const contentText = (await inTurn(() => findBeginning.get(most, note.id))) as string | undefined
+        const contentText = (await runTask(() => findBeginning.get(most, note.id))) as string | undefined
         notes.push({ ...note, contentText: contentText ?? '' })
       }
       const isShortened = notes.some(({ contentText }) => contentText.length >= most)
@@ -318,7 +318,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       const found: string[] = []
       for (const { id } of listNotes(guest)) {
         const isFound = () => (findText.get(id) as string | undefined)?.toLowerCase().includes(sought)
-        if (await inTurn(isFound)) found.push(id)
+        if (await runTask(isFound)) found.push(id)
       }
       return found
     },

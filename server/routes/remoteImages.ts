@@ -1,8 +1,8 @@
 import type { FastifyRequest } from 'fastify'
 import type { ImageLocalizationScope } from '@/api/imageLocalization'
-import { createImageJobs, type Order } from '../imports/remoteImages'
+import { invalid, isUuid, localizerFor } from '../httpError'
+import { createImageJobs, type ImageImportOptions } from '../imports/remoteImages'
 import { createLibrary } from '../notes/library'
-import { invalid, isUuid, localizerFor } from '../refusal'
 import { countOf, idOf, inputOf, numberOf, textsOf } from '../requests/input'
 import type { IdParams, RouteFamily } from '../services'
 
@@ -14,9 +14,9 @@ export const remoteImageRoutes: RouteFamily = (app, services) => {
   const jobs = createImageJobs(services, createLibrary(services))
   app.addHook('onClose', async () => jobs.stop())
 
-  function orderOf(request: FastifyRequest): Order {
+  function orderOf(request: FastifyRequest): ImageImportOptions {
     const user = auth.requireUser(request)
-    return { user, locked: access.lockedFor(request, user), say: localizerFor(request) }
+    return { user, locked: access.lockedFor(request, user), localize: localizerFor(request) }
   }
 
   app.post(`${base}/scan`, { config: { runsAgain: true } }, (request) =>

@@ -72,8 +72,9 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
 
   /** The space to search: the given one, or that of the note in which the user inserts a link. */
   function placeOf(user: SignedInUser, { workspaceId, noteId }: SearchQuery): { space: Resource; isOthers: boolean } {
-    const note = noteId === undefined ? undefined : access.of('notes').require(user, 'read', access.noteThing(noteId))
-    const isOthers = note !== undefined && !access.heldOn(user, { ...note, node: null })
+    const note =
+      noteId === undefined ? undefined : access.of('notes').require(user, 'read', access.noteResource(noteId))
+    const isOthers = note !== undefined && !access.rightsOn(user, { ...note, node: null })
     if (isOthers) return { space: { ...note, node: null }, isOthers }
     return { space: access.of('notes').openSpace(user, note ? note.workspaceId : workspaceId), isOthers }
   }
@@ -83,8 +84,8 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     const { space, isOthers } = placeOf(user, request.query)
     const locked = access.lockedFor(request, user)
     const { where, values } = isOthers
-      ? access.listed(user, space, 'read', { locked })
-      : access.withShared(user, space, locked)
+      ? access.rowFilter(user, space, 'read', { locked })
+      : access.noteFilterWithShared(user, space, locked)
     const terms = queryTerms(request.query.q ?? '')
     const expression = matchExpression(terms)
     if (!expression) return []
@@ -120,7 +121,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
       if (!source && (note.contentFormat !== 'markdown' || hit.matchCount !== 0)) return held(hit)
       // No match in the preview text: it is in a code block, or in the document that the note was created from.
       const own = searchedText(whole.get(note.id) as IndexedText)
-      if (source && access.heldOnFile(user, source.attachmentId) !== 'download') {
+      if (source && access.fileRight(user, source.attachmentId) !== 'download') {
         // The text of the file is only shown to users who may download it.
         if (!terms.every((term) => countMatches(`${note.title}\n${own}`, [term]) > 0)) return []
       }

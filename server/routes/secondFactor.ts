@@ -1,7 +1,7 @@
 import type { TwoFactorSetup, TwoFactorStatus } from '@/api/routes/accounts'
 import { readSetting } from '../data/siteSettings'
+import { HttpError, invalid, notFound } from '../httpError'
 import { serverTimestamp } from '../notes/time'
-import { invalid, notFound, Refusal } from '../refusal'
 import { inputOf, typedText } from '../requests/input'
 import type { UserRow } from '../rights/auth'
 import { acceptSecondFactor, createRecoveryCodes, createSecret, stepOf } from '../rights/secondFactor'
@@ -26,7 +26,7 @@ export const secondFactorRoutes: RouteFamily = (app, { db, auth, secrets, transa
   function unpairedUser(id: string): UserRow {
     const user = userRow(id)
     if (!user.twoFactorSecret) return user
-    throw new Refusal(409, 'TFA_ALREADY_ENABLED', {
+    throw new HttpError(409, 'TFA_ALREADY_ENABLED', {
       en: 'Two-factor authentication is on already. Please disable it first.',
       zh: '两步验证已启用，请先关闭后再重新绑定',
     })

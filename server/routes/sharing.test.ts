@@ -289,8 +289,8 @@ it('limits a link to the current rights of its creator, and lists it for those w
   expect((await ben.ask(`/shares/${annsLink.id}`)).status).toBe(404)
   grant('write', 1)
   const link = await share({ permission: 'edit' }, ben)
-  const ids = async (who: Visitor) =>
-    (await who.ask<NoteShare[]>(`/shares/note/${note.id}`)).body.map(({ id }) => id).sort()
+  const ids = async (visitor: Visitor) =>
+    (await visitor.ask<NoteShare[]>(`/shares/note/${note.id}`)).body.map(({ id }) => id).sort()
   expect(await ids(ben)).toEqual([link.id])
   expect(await ids(ann)).toEqual([annsLink.id, link.id].sort())
   const permission = async () => (await tab()<SharedNoteContent>(`/shared/${link.shareToken}/content`)).body.permission

@@ -2,12 +2,12 @@ import { randomUUID } from 'node:crypto'
 import type { ManagedNoteShare, SharePermission, ShareStats } from '@/api/routes/sharing'
 import { isTimeWithinReach } from '@/lib/dateKeys'
 import { mergeChange } from '@/lib/mergeChange'
+import { forbidden, HttpError, invalid, notFound } from '../httpError'
 import { findNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { findShares, isShareOpenTo, type ListedShare, listSharedNoteIds, listShares } from '../notes/openShares'
 import { serverTimestamp } from '../notes/time'
 import { noteKey } from '../notes/tree'
-import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import { countOf, flagOf, type Input, idOf, inputOf, textOf } from '../requests/input'
 import { counterResetChange, isPasswordRetry, passwordFingerprint, refuseAccessConflict } from '../rights/accessFields'
 import { hashResourcePassword } from '../rights/passwords'
@@ -81,7 +81,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
       isShareOpenTo(library, user, row),
     )
     // Creators can still see their links to deleted notes.
-    if (open.length === 0 && !access.heldOn(user, library.note(user, noteId, 'read'))?.mayReshare) throw forbidden()
+    if (open.length === 0 && !access.rightsOn(user, library.note(user, noteId, 'read'))?.mayReshare) throw forbidden()
     return open.map(shown)
   })
 
@@ -93,7 +93,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     const noteId = idOf(input, 'noteId') ?? ''
     function requireNote(): void {
       const note = library.note(user, noteId, 'read')
-      if (!access.heldOn(user, note)?.mayReshare) throw forbidden()
+      if (!access.rightsOn(user, note)?.mayReshare) throw forbidden()
       if (note.isTrashed) throw notFound()
     }
     requireNote()
@@ -188,13 +188,13 @@ export function expiryOf(input: Input): string | null | undefined {
 export function refuseOther({ base, token }: Input, now: string | undefined): void {
   if (!base) return
   if (now === undefined) {
-    throw new Refusal(409, 'LINK_CLOSED', {
+    throw new HttpError(409, 'LINK_CLOSED', {
       en: 'This link was closed meanwhile, and stays closed.',
       zh: '此链接已被关闭，未重新开启',
     })
   }
   if (token === undefined || token === now) return
-  throw new Refusal(409, 'LINK_REPLACED', {
+  throw new HttpError(409, 'LINK_REPLACED', {
     en: 'Another link stands here by now. Please look at its settings, then save again.',
     zh: '此处的链接已被更换，请核对当前设置后再保存',
   })

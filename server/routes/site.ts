@@ -6,8 +6,8 @@ import { mergeChange } from '@/lib/mergeChange'
 import { normalizePublicOrigin } from '@/lib/webOrigin'
 import packageInfo from '../../package.json' with { type: 'json' }
 import { readSetting, writeSetting } from '../data/siteSettings'
+import { forbidden, invalid, localizerFor, notFound } from '../httpError'
 import { serverTimestamp } from '../notes/time'
-import { forbidden, invalid, localizerFor, notFound } from '../refusal'
 import { anyLength, inputOf, textOf } from '../requests/input'
 import { forVisitors, type IdParams, type RouteFamily } from '../services'
 import { readBuildId } from '../site/clientPages'
@@ -114,7 +114,7 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
       'Content-Type': fontTypes[font.format],
       'Cache-Control': 'public, max-age=31536000, immutable',
     })
-    return reply.sendFile(files.place(font.id), files.folder, { contentType: false, cacheControl: false })
+    return reply.sendFile(files.relativePath(font.id), files.folder, { contentType: false, cacheControl: false })
   })
 
   app.post('/fonts/upload', async (request) => {
@@ -127,7 +127,7 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
       const format = extname(filename).slice(1).toLowerCase()
       const isFont = Object.hasOwn(fontTypes, format) && fontStarts.includes(await incoming.start(4))
       if (part.file.truncated || !isFont) {
-        await incoming.drop()
+        await incoming.discard()
         const fault = isFont
           ? { en: 'is larger than 64 MB', zh: '超过 64 MB' }
           : { en: 'is not a font', zh: '不是有效的字体文件' }
@@ -135,7 +135,7 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
         continue
       }
       const font = { id: randomUUID(), name: filename.slice(0, -format.length - 1), format }
-      await incoming.keep(font.id)
+      await incoming.commit(font.id)
       db.prepare(
         'INSERT INTO fonts (id, userId, name, format, createdAt) VALUES (@id, @userId, @name, @format, @createdAt)',
       ).run({ ...font, userId: user.id, createdAt: serverTimestamp() })

@@ -1,9 +1,9 @@
 import { createAttachments } from '../files/attachments'
+import { invalid, localizerFor } from '../httpError'
 import { requireImportSpace } from '../imports/notes'
-import { importSiyuanArchive, type SiyuanOrder } from '../imports/siyuan'
+import { importSiyuanArchive, type SiyuanImportOptions } from '../imports/siyuan'
 import { createLibrary, crossWorkspace } from '../notes/library'
 import { isSameSpace } from '../notes/tree'
-import { invalid, localizerFor } from '../refusal'
 import { timeZoneOf } from '../requests/clientTime'
 import { createClientSemaphore } from '../scheduling/fairQueue'
 import type { RouteFamily } from '../services'
@@ -29,13 +29,13 @@ export const siyuanImportRoutes: RouteFamily = (app, services) => {
       if (contentFormat !== 'markdown' && contentFormat !== 'tiptap-json') {
         throw invalid('Unknown note format.', '未知的笔记格式')
       }
-      const order: SiyuanOrder = {
+      const options: SiyuanImportOptions = {
         user,
         space,
         targetNotebookId: target?.id,
         contentFormat,
         zone: timeZoneOf(request),
-        say: localizerFor(request),
+        localize: localizerFor(request),
       }
       const leave = await placeFor(user.id)
       try {
@@ -43,7 +43,7 @@ export const siyuanImportRoutes: RouteFamily = (app, services) => {
         if (!part) throw invalid('The file is missing.', '缺少文件')
         const archive = await files.receive(part.file)
         return longWork.start(user, (onProgress) =>
-          importSiyuanArchive(filing, archive, order, onProgress).finally(leave),
+          importSiyuanArchive(filing, archive, options, onProgress).finally(leave),
         )
       } catch (error) {
         leave()

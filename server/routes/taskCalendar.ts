@@ -4,7 +4,7 @@ import type { CalendarExportTarget, CalendarFeed } from '@/api/routes/habits'
 import { messageOf } from '@/lib/errors'
 import { mergeChange } from '@/lib/mergeChange'
 import { type ObjectStorage, openObjectStorage } from '../files/objectStorage'
-import { errorTextOf, invalid, type LocalizedText, localizerFor, notFound } from '../refusal'
+import { errorTextOf, invalid, type LocalizedText, localizerFor, notFound } from '../httpError'
 import { timeZoneOf } from '../requests/clientTime'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../requests/input'
 import { parseStoredJson } from '../requests/json'
@@ -269,9 +269,9 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
   /** Deletes a target even if its storage returns an error. */
   app.delete<IdParams>('/task-calendar/export-targets/:id', async (request) => {
     const stored = target(request)
-    const isGone = await removeFile(stored)
+    const isDeleted = await removeFile(stored)
     db.prepare('DELETE FROM task_calendar_copies WHERE id = ?').run(stored.id)
-    return { success: true, ...(!isGone && { fileRemains: true }) }
+    return { success: true, ...(!isDeleted && { fileRemains: true }) }
   })
 
   app.post<IdParams>('/task-calendar/export-targets/:id/test', { config: { runsAgain: true } }, async (request) => {

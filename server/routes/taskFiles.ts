@@ -1,7 +1,7 @@
 import type { TaskAttachmentUpload } from '@/api/routes/tasks'
 import { createAttachments } from '../files/attachments'
 import { isOnlyNamed, recordFileUse } from '../files/fileUses'
-import { forbidden, invalid, notFound } from '../refusal'
+import { forbidden, invalid, notFound } from '../httpError'
 import { inputOf, textOf } from '../requests/input'
 import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import { createTaskStore } from '../tasks/tasks'
@@ -58,12 +58,12 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
     const { id } = request.params
     if (!access.mayReadFile(user, id)) throw notFound()
     if (findUploader.get(id) !== user.id) throw forbidden()
-    const isGone = transaction(() => {
+    const isDeleted = transaction(() => {
       const uses = db.prepare('SELECT noteId FROM file_uses WHERE attachmentId = ?').all(id)
       if (uses.length > 1 || uses.some((use) => (use as { noteId: string | null }).noteId)) return false
       return db.prepare('DELETE FROM attachments WHERE id = ? AND noteId IS NULL').run(id).changes > 0
     })
-    if (isGone) await files.remove(id)
+    if (isDeleted) await files.remove(id)
     return { success: true }
   })
 }

@@ -13,7 +13,7 @@ export const taskInboxRoutes: RouteFamily = (app, services) => {
   const { access } = store
 
   function count(user: Principal, space: Space): unknown {
-    const { where, values } = everywhere.listed(user, space, 'read', { table: 'tasks' })
+    const { where, values } = everywhere.rowFilter(user, space, 'read', { table: 'tasks' })
     return db
       .prepare(`SELECT COUNT(*) FROM tasks WHERE ${where} AND ${isWaiting}`)
       .pluck()
@@ -23,7 +23,7 @@ export const taskInboxRoutes: RouteFamily = (app, services) => {
   app.get<SpaceQuery>('/user-preferences/task-inbox', (request) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
-    const { where, values } = everywhere.listed(user, space, 'read', { table: 'tasks' })
+    const { where, values } = everywhere.rowFilter(user, space, 'read', { table: 'tasks' })
     const items = db
       .prepare(
         `SELECT ${taskFields('captureExcerpt', 'inboxAt')} FROM tasks WHERE ${where} AND ${isWaiting}

@@ -11,8 +11,8 @@ afterAll(() => server.close())
 
 it('notifies other members about created, used and deleted labels', async () => {
   const [ann, ben] = [await server.register('ann'), await server.register('ben')]
-  const post = async <T>(path: string, body: object, who = ann) =>
-    (await who.ask<T>(path, { method: 'POST', body })).body
+  const post = async <T>(path: string, body: object, visitor = ann) =>
+    (await visitor.ask<T>(path, { method: 'POST', body })).body
   const { id: workspaceId } = await post<{ id: string }>('/workspaces', { name: 'Garden' })
   const { code } = await post<{ code: string }>(`/workspaces/${workspaceId}/invites`, { role: 'editor' })
   await post('/workspaces/join', { code }, ben)

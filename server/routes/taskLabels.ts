@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mergeChange } from '@/lib/mergeChange'
+import { invalid, notFound } from '../httpError'
 import { serverTimestamp } from '../notes/time'
-import { invalid, notFound } from '../refusal'
 import { colorOf, type Input, inputOf, textOf, textsOf } from '../requests/input'
 import { parseStoredJson } from '../requests/json'
 import type { IdParams, RouteFamily, SpaceQuery } from '../services'

@@ -4,7 +4,7 @@ import { isTimeWithinReach } from '@/lib/dateKeys'
 import { mergeChange } from '@/lib/mergeChange'
 import { normalizeDayPlanIds } from '@/tasks/planning/myDay'
 import { afterCommit } from '../data/db'
-import { invalid, notFound } from '../refusal'
+import { invalid, notFound } from '../httpError'
 import { requireDay } from '../requests/clientTime'
 import { type Input, inputOf, numberOf, textOf, textsOf } from '../requests/input'
 import { parseStoredJson } from '../requests/json'
@@ -41,7 +41,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
 
   /** Returns those of the given tasks that the user can still read. */
   function readable(user: Principal, space: Resource, ids: readonly string[]): Set<string> {
-    const { where, values } = everywhere.listed(user, space, 'read', { table: 'tasks' })
+    const { where, values } = everywhere.rowFilter(user, space, 'read', { table: 'tasks' })
     return new Set(
       db
         .prepare(`SELECT id FROM tasks WHERE ${where} AND id IN (SELECT value FROM json_each(?))`)
@@ -93,7 +93,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     (request) => {
       const user = auth.requireUser(request)
       const space = store.access.openSpace(user, request.query.workspaceId)
-      const { where, values } = everywhere.listed(user, space, 'read', { table: 'tasks' })
+      const { where, values } = everywhere.rowFilter(user, space, 'read', { table: 'tasks' })
       const blocks = db
         .prepare(
           `SELECT ${blockFields} FROM task_time_blocks JOIN tasks ON tasks.id = taskId

@@ -16,8 +16,8 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-async function ask<T>(who: Visitor, method: string, path: string, body?: object): Promise<T> {
-  const answer = await who.ask<T>(path, { method, body })
+async function ask<T>(visitor: Visitor, method: string, path: string, body?: object): Promise<T> {
+  const answer = await visitor.ask<T>(path, { method, body })
   expect(answer.status, JSON.stringify(answer.body)).toBe(200)
   return answer.body
 }
@@ -30,10 +30,10 @@ it('reminds only the user who set a reminder, for all tasks of a series, while t
   const task = await ask<Task>(ann, 'POST', '/tasks', { title: 'Water the roses', ...due })
   const at = `/task-reminders/${task.id}`
   const reminder = await ask<TaskReminder>(ben, 'POST', at, { offsetMinutes: 5 })
-  const told = async (who: Visitor) => {
+  const told = async (visitor: Visitor) => {
     const path = `/task-reminders/overview?workspaceId=${workspaceId}`
-    const groups = await ask<ReminderOverview>(who, 'GET', path)
-    const tasks = await ask<Task[]>(who, 'GET', `/tasks?workspaceId=${workspaceId}`)
+    const groups = await ask<ReminderOverview>(visitor, 'GET', path)
+    const tasks = await ask<Task[]>(visitor, 'GET', `/tasks?workspaceId=${workspaceId}`)
     const counts = tasks.flatMap(({ isCompleted, activeReminderCount }) => (isCompleted ? [] : activeReminderCount))
     return [Object.values(groups).flat().length, ...counts]
   }
@@ -51,8 +51,8 @@ it('reminds only the user who set a reminder, for all tasks of a series, while t
   const since = Date.now() - 60_000
   const later = await ask<TaskReminder[]>(ben, 'GET', `/task-reminders/${toggled.generatedTask?.id}`)
   await ask(ben, 'PUT', `/task-reminders/${later[0]?.id}`, { snoozedUntil: new Date(since + 1000).toISOString() })
-  const heard = async (who: Visitor) =>
-    (await ask<{ reminders: object[] }>(who, 'GET', `/task-reminders/recent?since=${since}`)).reminders
+  const heard = async (visitor: Visitor) =>
+    (await ask<{ reminders: object[] }>(visitor, 'GET', `/task-reminders/recent?since=${since}`)).reminders
   expect([(await heard(ann)).length, (await heard(ben)).length]).toEqual([0, 1])
   const { id: benId } = await ask<{ id: string }>(ben, 'GET', '/me')
   await ask(ann, 'DELETE', `/workspaces/${workspaceId}/members/${benId}`)

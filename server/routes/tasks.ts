@@ -10,9 +10,9 @@ import { wouldCreateDependencyCycle } from '@/tasks/model/dependencies'
 import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
 import { afterCommit } from '../data/db'
 import { filesNamedIn, type InheritedFiles, inheritedFilesFrom, shownByTasks } from '../files/fileUses'
+import { HttpError, invalid } from '../httpError'
 import { serverTimestamp } from '../notes/time'
 import { isSameSpace } from '../notes/tree'
-import { invalid, Refusal } from '../refusal'
 import { localDay, localTime, requireDay, startOfDay, timeZoneOf } from '../requests/clientTime'
 import {
   anyLength,
@@ -50,7 +50,7 @@ const projectFields = `id, name, icon, color, sortOrder, createdAt, updatedAt,
   (SELECT COUNT(*) FROM tasks WHERE projectId = task_projects.id AND isCompleted = 1) AS completedCount`
 
 export const taskRoutes: RouteFamily = (app, services) => {
-  const { db, auth, transaction, turns } = services
+  const { db, auth, transaction, scheduler } = services
   const changesOf = createSaveMerger(services.db)
   const store = createTaskStore(services)
   const { access } = store
@@ -115,7 +115,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       const { workspaceId, from, to, limit } = request.query
       const space = access.openSpace(user, workspaceId)
       const zone = timeZoneOf(request)
-      const { where, values } = services.access.listed(user, space, 'read', { table: 'tasks' })
+      const { where, values } = services.access.rowFilter(user, space, 'read', { table: 'tasks' })
       const events = db
         .prepare(
           `SELECT task_events.rowid AS id, taskId, tasks.title AS taskTitle, eventType, tasks.userId, tasks.workspaceId,
@@ -212,9 +212,9 @@ export const taskRoutes: RouteFamily = (app, services) => {
     const chosenAt = isDeletion ? timeBefore(numberOf(input, 'age')) : undefined
     const find = (id: string) => store.task(user, id, isDeletion ? 'maintain' : 'write')
     // Checks rights and recent changes by others first, so that the whole request is accepted or rejected.
-    await turns.inPortions(user.id, ids, (portion) => portion.forEach(find))
+    await scheduler.runInPortions(user.id, ids, (portion) => portion.forEach(find))
     store.requireUnwritten(user, ids, chosenAt)
-    await turns.inPortions(user.id, ids, (portion) =>
+    await scheduler.runInPortions(user.id, ids, (portion) =>
       transaction(() => {
         for (const id of portion) {
           // A selected subtask may have been deleted together with its parent.
@@ -318,7 +318,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
   })
 
   function edgesIn(user: Principal, space: Space): TaskDependency[] {
-    const { where, values } = services.access.listed(user, space, 'read', { table: 'tasks' })
+    const { where, values } = services.access.rowFilter(user, space, 'read', { table: 'tasks' })
     return db
       .prepare(
         `SELECT task_dependencies.id, predecessorTaskId, successorTaskId, 'finish_to_start' AS type
@@ -343,7 +343,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       )
       if (known) return known
       if (wouldCreateDependencyCycle(edges, edge.predecessorTaskId, edge.successorTaskId)) {
-        throw new Refusal(409, 'DEPENDENCY_CYCLE', {
+        throw new HttpError(409, 'DEPENDENCY_CYCLE', {
           en: 'These tasks would wait for each other.',
           zh: '不能创建循环依赖',
         })
@@ -461,13 +461,13 @@ export const taskRoutes: RouteFamily = (app, services) => {
       ids.push(store.create(user, space, { ...fields, dueDate, parentId, projectId }, {}, origin).id)
     }
     try {
-      await turns.inPortions(user.id, shownTemplate(template).items, (portion) =>
+      await scheduler.runInPortions(user.id, shownTemplate(template).items, (portion) =>
         transaction(() => portion.forEach(make)),
       )
     } catch (error) {
       // Removes the tasks created so far, so that a failed request has no effect.
       const made = ids.filter(store.has)
-      await turns.inPortions(user.id, made, (portion) =>
+      await scheduler.runInPortions(user.id, made, (portion) =>
         transaction(() => {
           for (const id of portion) if (store.has(id)) store.remove(user, store.task(user, id, 'write'))
         }),

@@ -6,9 +6,9 @@ import type {
   TokenUsageReport,
 } from '@/api/routes/accounts'
 import { mergeChange } from '@/lib/mergeChange'
+import { invalid, notFound } from '../httpError'
 import { listNotebooks } from '../notes/folders'
 import { serverTimestamp } from '../notes/time'
-import { invalid, notFound } from '../refusal'
 import { countOf, flagOf, type Input, inputOf, listOf, requiredText, textOf, textsOf } from '../requests/input'
 import { parseStoredJson } from '../requests/json'
 import { refuseAccessConflict } from '../rights/accessFields'
@@ -75,7 +75,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
         if (notebook && below.length < maxNamed) return pathOf(notebook.parentId, [notebook.name, ...below])
         return [space.name, notebook && '…', ...below].filter(Boolean).join(' / ')
       }
-      const { where, values } = access.listed(program, space, 'write', { table: 'notebooks' })
+      const { where, values } = access.rowFilter(program, space, 'write', { table: 'notebooks' })
       const writable = new Set(
         db
           .prepare(`SELECT id FROM notebooks WHERE ${where}`)
@@ -84,7 +84,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
       )
       const [first] = notebooks
       // Notes may be disabled in a workspace.
-      const isOpen = first && access.of('notes').heldOn(program, { ...space, node: `notebook:${first.id}` })
+      const isOpen = first && access.of('notes').rightsOn(program, { ...space, node: `notebook:${first.id}` })
       return notebooks
         .map(({ id }) => ({
           id,

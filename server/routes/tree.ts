@@ -1,5 +1,6 @@
 import { Readable } from 'node:stream'
 import { createGunzip } from 'node:zlib'
+import { HttpError, invalid } from '../httpError'
 import type { StoredNotebook } from '../notes/folderFields'
 import {
   dissolveNotebook,
@@ -14,7 +15,6 @@ import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../n
 import { createSpaceListing, type Packing } from '../notes/spaceListing'
 import { notebookKey, placeNode, splitNodeKey } from '../notes/tree'
 import { readNewNode, readSharedTree, readTree } from '../notes/treeNodes'
-import { invalid, Refusal } from '../refusal'
 import { idOf, inputOf, maxNameLength, requiredText, textOf } from '../requests/input'
 import { type FolderUnlock, lockOf } from '../rights/access'
 import { hashResourcePassword, isResourcePasswordCorrect } from '../rights/passwords'
@@ -38,7 +38,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
   }
 
   /** Notifies clients about a changed node. For notes, rows are updated in place; for folders, lists and trees reload. */
-  function tell(user: SignedInUser, key: NodeKey): void {
+  function notify(user: SignedInUser, key: NodeKey): void {
     const node = splitNodeKey(key)
     if (!node) return
     const note = node.table === 'notes' ? findNote(db, node.id) : undefined
@@ -98,7 +98,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
       const contentFormat = input.nodeType === 'markdown' ? 'markdown' : 'tiptap-json'
       return insertNote(library, user, { ...space, id: library.newNoteId(input), parent, title, contentFormat }).node
     })
-    tell(user, key)
+    notify(user, key)
     return readNewNode(library, user, key)
   })
 
@@ -117,7 +117,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
       else renameNotebook(db, node.id, { name: title })
     })
     if (isNote(node) && title !== undefined) realtime.publishNoteUpdated(node, user)
-    if (title !== undefined) tell(user, node.node)
+    if (title !== undefined) notify(user, node.node)
     return { success: true }
   })
 
@@ -221,17 +221,17 @@ export const treeRoutes: RouteFamily = (app, services) => {
 }
 
 const wrongPassword = () =>
-  new Refusal(403, 'FOLDER_PASSWORD_INVALID', { en: 'The folder password is wrong.', zh: '文件夹密码错误' })
+  new HttpError(403, 'FOLDER_PASSWORD_INVALID', { en: 'The folder password is wrong.', zh: '文件夹密码错误' })
 
-function folderLocked(): Refusal {
-  return new Refusal(403, 'FOLDER_LOCKED', {
+function folderLocked(): HttpError {
+  return new HttpError(403, 'FOLDER_LOCKED', {
     en: 'This folder is behind a password. Please unlock it first.',
     zh: '该文件夹已设置密码，请先解锁',
   })
 }
 
-function passwordSetMeanwhile(): Refusal {
-  return new Refusal(409, 'FOLDER_PASSWORD_SET', {
+function passwordSetMeanwhile(): HttpError {
+  return new HttpError(409, 'FOLDER_PASSWORD_SET', {
     en: 'This folder has been given a password meanwhile. To change it, enter that one as well.',
     zh: '该文件夹已在此期间设置了密码。如需修改，请同时输入当前密码',
   })

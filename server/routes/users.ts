@@ -2,7 +2,7 @@ import type { ManagedUser, UserDataSummary } from '@/api/routes/accounts'
 import { mergeChange } from '@/lib/mergeChange'
 import { deleteAccount, ownNodes } from '../data/ownedTables'
 import { removeDeletedFiles } from '../files/attachments'
-import { invalid, notFound, Refusal } from '../refusal'
+import { HttpError, invalid, notFound } from '../httpError'
 import { flagOf, type Input, inputOf, shortName, textOf, typedText } from '../requests/input'
 import { publicUser, type UserRow } from '../rights/auth'
 import { createInvitationLimits } from '../rights/invitationLimits'
@@ -26,7 +26,7 @@ export const userRoutes: RouteFamily = (app, services) => {
   /** Throws if no active administrator is left, which rolls back the surrounding transaction. */
   function refuseWithoutAdministrator(): void {
     if (db.prepare("SELECT 1 FROM users WHERE role = 'admin' AND isDisabled = 0").get()) return
-    throw new Refusal(409, 'LAST_ADMIN', {
+    throw new HttpError(409, 'LAST_ADMIN', {
       en: 'This is the last active administrator. Please appoint another one first.',
       zh: '这是最后一位可用的管理员，请先指定另一位管理员',
     })
@@ -148,19 +148,19 @@ export const userRoutes: RouteFamily = (app, services) => {
     const { id } = requireUser(request.params.id)
     const receiver = request.query.transferTo || undefined
     if (id === administrator.id) throw notOneself()
-    const { told, workspaces } = transaction(() => {
+    const { told: notified, workspaces } = transaction(() => {
       if (receiver) refuseReceiver(id, receiver)
       else refuseSharedWorkspaces(id)
       // Saves open shared documents first, so that files just added to notes of others aren't deleted.
       documents.settle()
-      const told = db.prepare(withGrantsOnTheirs).pluck().all({ user: id }) as string[]
+      const notified = db.prepare(withGrantsOnTheirs).pluck().all({ user: id }) as string[]
       const workspaces = db.prepare('SELECT workspaceId FROM workspace_members WHERE userId = ?').pluck().all(id)
       limits.endKnown(id)
       deleteAccount(db, id, receiver)
-      return { told, workspaces: workspaces as string[] }
+      return { told: notified, workspaces: workspaces as string[] }
     })
     realtime.dropEndedSessions()
-    for (const user of new Set([...told, ...(receiver ? [receiver] : [])])) realtime.publishRightsChanged(user)
+    for (const user of new Set([...notified, ...(receiver ? [receiver] : [])])) realtime.publishRightsChanged(user)
     for (const workspace of workspaces) realtime.publishWorkspaceUpdated(workspace)
     await removeDeletedFiles(services)
     return { success: true, transferred: receiver !== undefined }
@@ -184,7 +184,7 @@ export const userRoutes: RouteFamily = (app, services) => {
       .pluck()
       .all({ id }) as string[]
     if (shared.length === 0) return
-    throw new Refusal(409, 'WORKSPACE_IN_USE', {
+    throw new HttpError(409, 'WORKSPACE_IN_USE', {
       en: `Others still work in workspaces of this user (${shared.join(', ')}). Please hand the data over instead.`,
       zh: `该用户拥有的工作区仍有其他成员（${shared.join('、')}），请改为转移数据`,
     })
@@ -197,8 +197,8 @@ function roleOf(input: Input): UserRow['role'] | undefined {
   throw invalid('There is no such role.', '角色无效')
 }
 
-function notOneself(): Refusal {
-  return new Refusal(409, 'OWN_ACCOUNT', {
+function notOneself(): HttpError {
+  return new HttpError(409, 'OWN_ACCOUNT', {
     en: 'You cannot disable or delete your own account.',
     zh: '不能禁用或删除自己的账号',
   })

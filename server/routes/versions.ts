@@ -1,10 +1,10 @@
 import type { NoteVersion, NoteVersionPage } from '@/api/routes/sharing'
 import { createAttachments } from '../files/attachments'
 import { inheritedFilesFrom } from '../files/fileUses'
+import { HttpError, localizerFor, notFound } from '../httpError'
 import { createLibrary } from '../notes/library'
 import { saveText } from '../notes/notes'
 import { clearVersions, filesOfVersion, listVersions, readVersion } from '../notes/versions'
-import { localizerFor, notFound, Refusal } from '../refusal'
 import { amountOf, countOf } from '../requests/input'
 import type { IdParams, RouteFamily } from '../services'
 
@@ -48,7 +48,7 @@ export const versionRoutes: RouteFamily = (app, services) => {
       const version = readVersion(db, note, request.params.versionId)
       if (!version) throw notFound()
       if (note.isTrashed || note.isLocked) {
-        throw new Refusal(409, note.isTrashed ? 'NOTE_TRASHED' : 'NOTE_LOCKED', {
+        throw new HttpError(409, note.isTrashed ? 'NOTE_TRASHED' : 'NOTE_LOCKED', {
           en: `This note is ${note.isTrashed ? 'in the recycle bin' : 'locked'}, so it stays as it is.`,
           zh: note.isTrashed ? '笔记在回收站中，无法恢复旧版本' : '笔记已锁定，无法恢复旧版本',
         })

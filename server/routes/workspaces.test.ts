@@ -76,8 +76,8 @@ it('checks which role may manage what in a workspace', async () => {
   ]
   for (const [method, path, body, answers] of doors) {
     const given: Record<string, number> = {}
-    for (const who of Object.keys(answers)) {
-      given[who] = (await people[who]!.ask(`/workspaces/${team}${path}`, { method, body })).status
+    for (const userId of Object.keys(answers)) {
+      given[userId] = (await people[userId]!.ask(`/workspaces/${team}${path}`, { method, body })).status
     }
     expect(given, `${method} ${path}`).toEqual(answers)
   }

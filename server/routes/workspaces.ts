@@ -11,8 +11,8 @@ import { isTimeWithinReach } from '@/lib/dateKeys'
 import { mergeChange } from '@/lib/mergeChange'
 import { assignableRoles, isAssignableRole, managesWorkspace } from '@/workspace/roles'
 import { deleteWorkspace } from '../data/ownedTables'
+import { forbidden, HttpError, invalid, notFound } from '../httpError'
 import { serverTimestamp } from '../notes/time'
-import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import { flagOf, type Input, inputOf, numberOf, requiredText, textOf, typedText } from '../requests/input'
 import { createSaveMerger } from '../requests/saveMerger'
 import { holds, rightOfRole } from '../rights/access'
@@ -292,7 +292,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     const right = limits.limitedRight(userId, code, rightOfRole[role])
     const left = assignableRoles.find((given) => holds(right, rightOfRole[given]))
     if (left) return left
-    throw new Refusal(403, 'MEMBER_REMOVED', {
+    throw new HttpError(403, 'MEMBER_REMOVED', {
       en: 'An administrator has removed you from this workspace. Please ask them for a new invite code.',
       zh: '管理员已将你移出该工作区，请向管理员索取新的邀请码',
     })
@@ -334,7 +334,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
       .get(workspaceId, userId) as WorkspaceRole | undefined
     if (!role) throw notFound()
     if (role !== 'owner') return role
-    throw new Refusal(409, 'OWNER_ROLE_FIXED', {
+    throw new HttpError(409, 'OWNER_ROLE_FIXED', {
       en: "The owner can't leave, and keeps every right. Delete the workspace instead.",
       zh: '所有者不能离开工作区，权限也不能更改；可以改为删除工作区',
     })
@@ -345,7 +345,7 @@ function isOver({ maxUses, useCount, expiresAt }: StoredInvite): boolean {
   return (maxUses > 0 && useCount >= maxUses) || (!!expiresAt && expiresAt <= serverTimestamp())
 }
 
-function unknownInvite(): Refusal {
+function unknownInvite(): HttpError {
   return invalid('This invite code is unknown, expired or used up.', '邀请码无效、已过期或已用尽', 'INVITE_INVALID')
 }
 

@@ -21,9 +21,9 @@ test('converts texts between formats in a worker thread', async () => {
 
 test('takes the jobs of several accounts in turns', async () => {
   const order: string[] = []
-  const convert = (who: string) =>
-    currentClient.run(who, () =>
-      convertText({ text: '<p>x</p>', from: 'html', to: 'markdown' }).then(() => order.push(who)),
+  const convert = (userId: string) =>
+    currentClient.run(userId, () =>
+      convertText({ text: '<p>x</p>', from: 'html', to: 'markdown' }).then(() => order.push(userId)),
     )
   const many = Array.from({ length: 10 }, () => convert('mallory'))
   await Promise.all([...many, convert('alice')])

@@ -1,5 +1,5 @@
 import type { FastifyInstance } from 'fastify'
-import { Refusal } from '../refusal'
+import { HttpError } from '../httpError'
 import type { Gate } from '../types'
 
 export function createGate(): Gate {
@@ -22,7 +22,7 @@ export function refuseWhileClosed(gate: Gate, scope: FastifyInstance): void {
   scope.addHook('onRequest', async (request) => {
     // The client that started the restore still gets its result.
     if (gate.isOpen || request.routeOptions.url?.startsWith('/api/jobs/')) return
-    throw new Refusal(503, 'RESTORING', {
+    throw new HttpError(503, 'RESTORING', {
       en: 'The server is restoring a backup. Please wait a moment.',
       zh: '服务器正在恢复备份，请稍候',
     })

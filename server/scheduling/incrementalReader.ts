@@ -4,7 +4,7 @@ export type RunInTimeSlice = <T>(piece: () => T) => Promise<T>
 export interface IncrementalReader<T> {
   (text: string): T
   /** Reads the text ahead of time. Resolves with the function that drops the result. */
-  ahead(text: string, inTurn: RunInTimeSlice): Promise<() => void>
+  ahead(text: string, runTask: RunInTimeSlice): Promise<() => void>
 }
 
 /**
@@ -24,10 +24,10 @@ export function createIncrementalReader<T>(read: (text: string) => Generator<und
     }
   }
 
-  async function ahead(text: string, inTurn: RunInTimeSlice): Promise<() => void> {
+  async function ahead(text: string, runTask: RunInTimeSlice): Promise<() => void> {
     const steps = read(text)
     for (;;) {
-      const step = await inTurn(() => steps.next())
+      const step = await runTask(() => steps.next())
       if (!step.done) continue
       const own = { result: step.value }
       known.set(text, own)

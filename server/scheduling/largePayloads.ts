@@ -1,6 +1,6 @@
 import { finished, type Readable } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
-import { Refusal } from '../refusal'
+import { HttpError } from '../httpError'
 import { createMemoryBudget, currentReservation, type MemoryReservation } from './memoryBudget'
 import { goesToDisk, isJson, maxUncounted, maxWaiting, sizeOf, tooMuchAtOnce } from './scheduler'
 import { createSpool, type SpooledBody } from './spool'
@@ -39,7 +39,7 @@ export function installLargePayloads(
       }
       return body.read()
     } catch (error) {
-      body.drop()
+      body.discard()
       // Drains the rest of the body, or the next request on this connection would fail.
       ;(payload as Readable).resume()
       throw error
@@ -72,7 +72,7 @@ export function installLargePayloads(
     const bytes = isText ? Buffer.from(payload) : payload
     await answer.write(bytes)
     reply.header('Content-Length', bytes.length)
-    finished(reply.raw, answer.drop)
+    finished(reply.raw, answer.discard)
     return answer.read()
   })
 }
@@ -88,4 +88,4 @@ async function receive(request: FastifyRequest, payload: Readable, body: Spooled
 }
 
 const tooLarge = () =>
-  new Refusal(413, 'TOO_LARGE', { en: 'This is too large for the server.', zh: '内容过大，服务器无法接收' })
+  new HttpError(413, 'TOO_LARGE', { en: 'This is too large for the server.', zh: '内容过大，服务器无法接收' })

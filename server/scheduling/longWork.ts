@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { BackgroundJob } from '@/api/records'
 import type { OnProgress } from '@/lib/transferProgress'
 import type { DatabaseSwapResult } from '../data/dataFolder'
-import { notFound, Refusal } from '../refusal'
+import { HttpError, notFound } from '../httpError'
 import type { SignedInUser } from '../types'
 import { currentReservation } from './memoryBudget'
 import { tooMuchAtOnce } from './scheduler'
@@ -30,7 +30,7 @@ const keep = createResponseRetention(maxKept)
 /** Registers the result of a restore that was finished after the previous process was killed. */
 export function recallResult({ jobId, userId, result }: DatabaseSwapResult): void {
   if (jobs.has(jobId)) return
-  const ended = { result: { read: async () => JSON.stringify(result), drop: () => {} } }
+  const ended = { result: { read: async () => JSON.stringify(result), discard: () => {} } }
   jobs.set(jobId, { userId, startedAt: Date.now(), progress: null, ended })
   keep(userId, () => jobs.delete(jobId))
 }
@@ -61,7 +61,7 @@ export function createLongWork(folder: string) {
           job.ended = { result: await storeResponse(folder, JSON.stringify(result ?? null)) }
         },
         (error: unknown) => {
-          if (!(error instanceof Refusal)) console.error('Long work has failed:', error)
+          if (!(error instanceof HttpError)) console.error('Long work has failed:', error)
           job.ended = { error }
         },
       )
@@ -78,7 +78,7 @@ export function createLongWork(folder: string) {
   function forget(id: string): void {
     const { ended } = jobs.get(id) ?? {}
     jobs.delete(id)
-    if (ended && 'result' in ended) ended.result.drop()
+    if (ended && 'result' in ended) ended.result.discard()
   }
 
   /** The state of a job. Only the user or token that started it may ask. */

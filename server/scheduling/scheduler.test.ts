@@ -7,10 +7,10 @@ function workFor(milliseconds: number): void {
 }
 
 it('runs long work of one account in order and in pieces, with other accounts first', async () => {
-  const turns = createScheduler()
+  const scheduler = createScheduler()
   const order: string[] = []
-  const take = (who: string, piece: string, milliseconds: number) =>
-    turns.take(who, () => {
+  const take = (userId: string, piece: string, milliseconds: number) =>
+    scheduler.runOrQueue(userId, () => {
       workFor(milliseconds)
       order.push(piece)
     })
@@ -21,16 +21,16 @@ it('runs long work of one account in order and in pieces, with other accounts fi
 })
 
 it('handles new requests between the pieces of many accounts that begin at once', async () => {
-  const turns = createScheduler()
+  const scheduler = createScheduler()
   const order: string[] = []
-  const take = (who: string, milliseconds: number) =>
-    turns.take(who, () => {
+  const take = (userId: string, milliseconds: number) =>
+    scheduler.runOrQueue(userId, () => {
       workFor(milliseconds)
-      order.push(who)
+      order.push(userId)
     })
   take('alice', 0)
   const crowd = Array.from({ length: 8 }, (_, index) => `stranger ${index}`)
-  const begun = crowd.filter((who) => take(who, 110))
+  const begun = crowd.filter((userId) => take(userId, 110))
   take('alice', 0)
   expect(begun).toHaveLength(2)
   await expect.poll(() => order.length).toBe(10)
@@ -38,13 +38,13 @@ it('handles new requests between the pieces of many accounts that begin at once'
 })
 
 it('continues after a piece has thrown', async () => {
-  const turns = createScheduler()
-  turns.take('mallory', () => workFor(120))
+  const scheduler = createScheduler()
+  scheduler.runOrQueue('mallory', () => workFor(120))
   await new Promise<void>((resolve) => {
-    const isDone = turns.take('mallory', () => {
+    const isDone = scheduler.runOrQueue('mallory', () => {
       throw new Error('a fault')
     })
     expect(isDone).toBe(false)
-    turns.take('mallory', resolve)
+    scheduler.runOrQueue('mallory', resolve)
   })
 })

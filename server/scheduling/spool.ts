@@ -3,7 +3,7 @@ import { type FileHandle, open, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { freeBytes } from '../data/freeBytes'
-import { isUuid } from '../refusal'
+import { isUuid } from '../httpError'
 import { tooMuchAtOnce } from './scheduler'
 
 interface Tally {
@@ -17,7 +17,7 @@ export interface SpooledBody {
   write(piece: Uint8Array): Promise<void>
   /** Streams the whole body. Can be called once: the buffer is released afterwards. */
   read(): Readable
-  drop(): void
+  discard(): void
 }
 
 /** Bytes in memory: of one body, of one client, of all. */
@@ -79,7 +79,7 @@ export function createSpool(folder: string) {
       for (const piece of before) await file.appendFile(piece)
     }
 
-    function drop(): void {
+    function discard(): void {
       if (isDropped) return
       isDropped = true
       pieces = []
@@ -92,10 +92,10 @@ export function createSpool(folder: string) {
         return size
       },
       write,
-      drop,
+      discard,
       read() {
         const stream = file?.createReadStream({ start: 0 }) ?? Readable.from(pieces, { objectMode: false })
-        return stream.once('close', drop)
+        return stream.once('close', discard)
       },
     }
   }

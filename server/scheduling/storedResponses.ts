@@ -29,15 +29,16 @@ export function createResponseRetention(most: number): (client: string, drop: ()
 
 export interface StoredResponse {
   read(): Promise<string>
-  drop(): void
+  discard(): void
 }
 
 export async function storeResponse(folder: string, text: string): Promise<StoredResponse> {
-  if (text.length <= maxShort) return { read: async () => text, drop: () => {} }
+  if (text.length <= maxShort) return { read: async () => text, discard: () => {} }
   const path = join(folder, `${randomUUID()}.json`)
   await writeFile(path, text, { mode: 0o600 })
   return {
     read: () => readFile(path, 'utf8'),
-    drop: () => void rm(path, { force: true }).catch((error) => console.error('A result is still on the disk:', error)),
+    discard: () =>
+      void rm(path, { force: true }).catch((error) => console.error('A result is still on the disk:', error)),
   }
 }

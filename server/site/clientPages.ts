@@ -6,7 +6,7 @@ import { brotliCompress, constants, gzip } from 'node:zlib'
 import fastifyStatic from '@fastify/static'
 import type { FastifyInstance } from 'fastify'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
-import { unknownRoute } from '../refusal'
+import { unknownRoute } from '../httpError'
 
 const compressible: Record<string, string> = {
   '.js': 'text/javascript; charset=utf-8',

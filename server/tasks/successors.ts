@@ -33,7 +33,7 @@ export function createSuccessors(db: Database, insert: (row: object) => void) {
   const copyFiles = db.prepare(
     'INSERT INTO file_uses (attachmentId, taskId) SELECT attachmentId, ? FROM file_uses WHERE taskId = ?',
   )
-  const tell = db.prepare(
+  const notify = db.prepare(
     "INSERT INTO task_events (taskId, userId, workspaceId, eventType, occurredAt) VALUES (?, ?, ?, 'created', ?)",
   )
 
@@ -56,7 +56,7 @@ export function createSuccessors(db: Database, insert: (row: object) => void) {
     for (const reminder of findReminders.all(done.id)) copyReminder.run(randomUUID(), id, reminder)
     copyLabels.run(id, done.id)
     copyFiles.run(id, done.id)
-    tell.run(id, done.userId, done.workspaceId, now)
+    notify.run(id, done.userId, done.workspaceId, now)
   }
 
   return function succeed(done: StoredTask, today: string): string[] {

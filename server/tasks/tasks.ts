@@ -8,9 +8,9 @@ import { newTask, readPlainFields } from '@/tasks/model/record'
 import { parseRepeatRule } from '@/tasks/model/repeatRule'
 import { afterCommit } from '../data/db'
 import { type InheritedFiles, inheritedFilesForTask, recordFileUses } from '../files/fileUses'
+import { HttpError, invalid, isUuid, notFound } from '../httpError'
 import { serverTimestamp } from '../notes/time'
 import { isSameSpace } from '../notes/tree'
-import { invalid, isUuid, notFound, Refusal } from '../refusal'
 import { localDay, timeZoneOf } from '../requests/clientTime'
 import { anyLength, type Input, idOf, numberOf, textOf, wholeNumberOf } from '../requests/input'
 import type { Services } from '../services'
@@ -67,7 +67,7 @@ export function createTaskStore(services: Services) {
        ORDER BY writtenAt DESC LIMIT 1`,
     )
     .pluck()
-  const tell = db.prepare(
+  const notify = db.prepare(
     'INSERT INTO task_events (taskId, userId, workspaceId, eventType, occurredAt) VALUES (?, ?, ?, ?, ?)',
   )
 
@@ -135,7 +135,7 @@ export function createTaskStore(services: Services) {
     }
     if ('noteId' in input) {
       const noteId = textOf(input, 'noteId')
-      const note = noteId && isUuid(noteId) ? everywhere.noteThing(noteId) : undefined
+      const note = noteId && isUuid(noteId) ? everywhere.noteResource(noteId) : undefined
       change.noteId = note && everywhere.may(user, 'read', note) ? (noteId ?? null) : null
     }
     if (input.sortOrder !== undefined) change.sortOrder = Math.trunc(numberOf(input, 'sortOrder') ?? 0)
@@ -167,7 +167,7 @@ export function createTaskStore(services: Services) {
     const source = findRow.get(repeatGeneratedFromId) as StoredTask | undefined
     if (!source || !isSameSpace(source, space)) throw elsewhere()
     if (findSuccessor.get(source.id)) {
-      throw new Refusal(409, 'SUCCESSOR_EXISTS', {
+      throw new HttpError(409, 'SUCCESSOR_EXISTS', {
         en: 'The series goes on with another task already.',
         zh: '该重复任务已有后续任务',
       })
@@ -214,12 +214,12 @@ export function createTaskStore(services: Services) {
       updatedAt: now,
     }
     insert.run(row)
-    const words = textOfTask(row)
+    const text = textOfTask(row)
     const copyOf = textOf(input, 'copyOf')
-    const source = copyOf === undefined ? undefined : inheritedFilesForTask(services, user, words, { taskId: copyOf })
-    recordFileUses(services, user, 'taskId', id, { before: '', after: words, origin: origin ?? source })
-    tell.run(id, user.id, space.workspaceId, 'created', now)
-    if (row.completedAt) tell.run(id, user.id, space.workspaceId, 'completed', row.completedAt)
+    const source = copyOf === undefined ? undefined : inheritedFilesForTask(services, user, text, { taskId: copyOf })
+    recordFileUses(services, user, 'taskId', id, { before: '', after: text, origin: origin ?? source })
+    notify.run(id, user.id, space.workspaceId, 'created', now)
+    if (row.completedAt) notify.run(id, user.id, space.workspaceId, 'completed', row.completedAt)
     showOthers(user, { userId: user.id, workspaceId: space.workspaceId }, [id])
     return task(user, id, 'write')
   }
@@ -243,7 +243,7 @@ export function createTaskStore(services: Services) {
     if ('title' in change || 'description' in change) {
       recordFileUses(services, user, 'taskId', stored.id, { before: textOfTask(stored), after: textOfTask(next) })
     }
-    if (isCompletedNow) tell.run(stored.id, stored.userId, stored.workspaceId, 'completed', now)
+    if (isCompletedNow) notify.run(stored.id, stored.userId, stored.workspaceId, 'completed', now)
     // A repeated completion returns the existing successor, because the client may have missed the first answer.
     const isEndedAgain = !isCompletedNow && !!sent.isCompleted && !!next.isCompleted
     const known = isEndedAgain ? (findSuccessor.all(stored.id) as string[]) : []
@@ -265,7 +265,7 @@ export function createTaskStore(services: Services) {
       | undefined
     if (written === undefined) return
     const title = written.length > maxNamedLength ? `${sliceText(written, 0, maxNamedLength)}…` : written
-    throw new Refusal(409, 'TASK_WRITTEN', {
+    throw new HttpError(409, 'TASK_WRITTEN', {
       en: `Somebody has written in “${title}” meanwhile, so it wasn't deleted.`,
       zh: `期间有人在“${title}”中写了内容，因此未删除。`,
     })
@@ -286,7 +286,7 @@ export function createTaskStore(services: Services) {
 
   /** Lists the rows of a task table that the user may see in a space. */
   function list<T>(user: Principal, space: Resource, table: string, fields: string, order: string): T[] {
-    const { where, values } = everywhere.listed(user, space, 'read', { table })
+    const { where, values } = everywhere.rowFilter(user, space, 'read', { table })
     return db.prepare(`SELECT ${fields} FROM ${table} WHERE ${where} ORDER BY ${order}`).all(...values) as T[]
   }
 
@@ -296,7 +296,7 @@ export function createTaskStore(services: Services) {
       stored.id,
       stored.completedAt,
     )
-    tell.run(stored.id, stored.userId, stored.workspaceId, 'completed', completedAt)
+    notify.run(stored.id, stored.userId, stored.workspaceId, 'completed', completedAt)
   }
 
   return {
@@ -381,7 +381,7 @@ export function timeOf(input: Input, name: string): string | undefined {
 
 function within(text: string, longest: number): string {
   if (text.length <= longest) return text
-  throw new Refusal(413, 'TOO_LARGE', { en: 'This text is too long for a task.', zh: '任务内容过长' })
+  throw new HttpError(413, 'TOO_LARGE', { en: 'This text is too long for a task.', zh: '任务内容过长' })
 }
 
 const elsewhere = () => invalid('This belongs to another space.', '所选内容不属于当前空间', 'OTHER_SPACE')

@@ -1,5 +1,5 @@
+import { HttpError } from '../httpError'
 import { spaceFilter, spaceValue } from '../notes/tree'
-import { Refusal } from '../refusal'
 import type { Database, Space } from '../types'
 
 /** Maximum bytes of text per space and kind, because lists contain the complete texts. */
@@ -27,7 +27,7 @@ export function requireTextQuota(
   before = '',
 ): void {
   if (hasTextQuota(db, space, kind, text.length, before.length)) return
-  throw new Refusal(413, 'TOO_LARGE', {
+  throw new HttpError(413, 'TOO_LARGE', {
     en: 'The tasks of this space hold too much text already. Please move long texts into notes.',
     zh: '当前空间的任务文字过多，请将较长的内容移到笔记中',
   })

@@ -193,8 +193,8 @@ function sensible({ pattern }: Route): Fields {
 }
 
 function guessesFor(name: string): unknown[] {
-  const thing = /^(\w+?)(?:Task)?Ids?$/.exec(name)?.[1]
-  const ids = [...made].flatMap(([pattern, id]) => (thing && pattern.includes(thing) ? [id] : []))
+  const resource = /^(\w+?)(?:Task)?Ids?$/.exec(name)?.[1]
+  const ids = [...made].flatMap(([pattern, id]) => (resource && pattern.includes(resource) ? [id] : []))
   return [
     ...ids,
     ...ids.map((id) => [id]),

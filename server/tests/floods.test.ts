@@ -331,8 +331,8 @@ it('survives each kind of job being started many times at once', { timeout: 700_
 function sendSlowly(path: string, token = ''): () => void {
   const line = connect(Number(new URL(url).port), '127.0.0.1')
   line.on('error', () => {}) // refused, or ended below
-  const who = token && `Authorization: Bearer ${token}\r\n`
-  const head = `POST /api${path} HTTP/1.1\r\nHost: x\r\nContent-Type: application/json\r\n${who}`
+  const userId = token && `Authorization: Bearer ${token}\r\n`
+  const head = `POST /api${path} HTTP/1.1\r\nHost: x\r\nContent-Type: application/json\r\n${userId}`
   line.write(`${head}Content-Length: ${30 * 2 ** 20}\r\n\r\n{"title":"`)
   const timer = setInterval(() => line.write('x'.repeat(500)), 100)
   return () => {
@@ -391,10 +391,10 @@ it('saves and changes notes with millions of characters or thousands of images',
 }, async (test) => {
   const lea = await register('lea')
   const size = isBench ? 10 : 1
-  const words = 'All work and no play. '.repeat(90_000 * size)
+  const text = 'All work and no play. '.repeat(90_000 * size)
   const pictures = Array.from({ length: 33_000 * size }, () => `![](/api/attachments/${randomUUID()})`).join('\n')
   await bear(test, 'max', async () => {
-    for (const begun of [words, pictures]) {
+    for (const begun of [text, pictures]) {
       const note = { title: 'x', content: begun, contentText: begun.slice(0, 4_000_000), contentFormat: 'markdown' }
       const { id, version } = (await ask<Note>('/notes', lea, 'POST', note, { 'X-Request-Key': randomUUID() })).body
       const content = `${begun.slice(30)} lighthouse${begun.length}`
@@ -619,16 +619,16 @@ async function watchAs(username: string): Promise<() => Wait[]> {
     ['--import', 'tsx', 'server/tests/testWaits.ts', url, String(server.pid), username, password],
     { stdio: ['ignore', 'pipe', 'inherit'] },
   )
-  let told = ''
+  let message = ''
   await new Promise<void>((resolve) => {
     watcher.stdout.on('data', (text) => {
-      told += text
+      message += text
       resolve()
     })
   })
   return () => {
     watcher.kill('SIGKILL')
-    const lines = told.slice(0, told.lastIndexOf('\n')).split('\n')
+    const lines = message.slice(0, message.lastIndexOf('\n')).split('\n')
     return lines.map((line) => JSON.parse(line) as Wait)
   }
 }

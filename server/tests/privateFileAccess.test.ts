@@ -23,8 +23,8 @@ let folder: Notebook
 let own: Notebook
 let secret: Attachment
 
-const make = async <T>(path: string, body: object, who = ann) => {
-  const answer = await who.ask<T>(path, { method: 'POST', body })
+const make = async <T>(path: string, body: object, visitor = ann) => {
+  const answer = await visitor.ask<T>(path, { method: 'POST', body })
   expect(answer.status, `${path} ${JSON.stringify(answer.body)}`).toBe(200)
   return answer.body
 }
@@ -36,22 +36,23 @@ const team = async (name: string) => {
   return id
 }
 
-async function upload(noteId: string, who = ann): Promise<Attachment> {
+async function upload(noteId: string, visitor = ann): Promise<Attachment> {
   const form = new FormData()
   form.append('noteId', noteId)
   form.append('file', new File(['waves'], 'photo.png', { type: 'image/png' }))
-  return (await (await who.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
+  return (await (await visitor.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
 }
 
-async function save(id: string, fields: object, who = ann): Promise<Note> {
-  const { version } = (await who.ask<Note>(`/notes/${id}`)).body
-  const answer = await who.ask<Note>(`/notes/${id}`, { method: 'PUT', body: { ...fields, version } })
+async function save(id: string, fields: object, visitor = ann): Promise<Note> {
+  const { version } = (await visitor.ask<Note>(`/notes/${id}`)).body
+  const answer = await visitor.ask<Note>(`/notes/${id}`, { method: 'PUT', body: { ...fields, version } })
   expect(answer.status).toBe(200)
   return answer.body
 }
 
-const write = (id: string, text: string, who = ann) => save(id, { content: text, contentText: text }, who)
-const sees = async (who: Visitor, file = secret) => (await who.fetch(`/api/attachments/${file.id}`)).status === 200
+const write = (id: string, text: string, visitor = ann) => save(id, { content: text, contentText: text }, visitor)
+const sees = async (visitor: Visitor, file = secret) =>
+  (await visitor.fetch(`/api/attachments/${file.id}`)).status === 200
 
 beforeAll(async () => {
   server = await startTestServer()

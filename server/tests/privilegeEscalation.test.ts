@@ -57,14 +57,14 @@ let before: Seen
 let invitation: NotebookShareLink
 let publication: NotebookPublication
 
-async function ask<T>(who: Visitor, method: string, path: string, body?: object): Promise<T> {
-  const answer = await who.ask<T>(path, { method, body, headers: who === administrator ? sudo : {} })
+async function ask<T>(visitor: Visitor, method: string, path: string, body?: object): Promise<T> {
+  const answer = await visitor.ask<T>(path, { method, body, headers: visitor === administrator ? sudo : {} })
   expect(answer.status, `${method} ${path} ${JSON.stringify(answer.body)}`).toBe(200)
   return answer.body
 }
 
-const post = <T>(who: Visitor, path: string, body: object = {}) => ask<T>(who, 'POST', path, body)
-const join = (who: Visitor, code = '') => who.ask('/workspaces/join', { method: 'POST', body: { code } })
+const post = <T>(visitor: Visitor, path: string, body: object = {}) => ask<T>(visitor, 'POST', path, body)
+const join = (visitor: Visitor, code = '') => visitor.ask('/workspaces/join', { method: 'POST', body: { code } })
 
 beforeAll(async () => {
   server = await startTestServer()
@@ -92,7 +92,7 @@ async function makeFolder(name: string, place: object): Promise<[Notebook, Note]
 }
 
 /** Recreates only deleted accounts, because registration is slow. */
-async function arrive(name: Person): Promise<void> {
+async function receiveContent(name: Person): Promise<void> {
   const known = people[name] as Visitor | undefined
   if (known && (await known.ask('/me')).status === 200) return
   people[name] = await server.register(`${name}${turn}`)
@@ -101,7 +101,7 @@ async function arrive(name: Person): Promise<void> {
 
 beforeEach(async () => {
   turn += 1
-  await Promise.all(names.map(arrive))
+  await Promise.all(names.map(receiveContent))
   const { owner, admin, editor, viewer, shutOut, manager, invited } = people
   teamId = (await post<Workspace>(owner, '/workspaces', { name: 'Team' })).id
   codes = { admin: await codeFor('admin'), editor: await codeFor('editor'), viewer: await codeFor('viewer') }
@@ -127,8 +127,8 @@ beforeEach(async () => {
   invitation = await post(owner, `/notebooks/${home.id}/share-link`, { role: 'viewer' })
   await post(invited, `/notebooks/share/${invitation.token}/join`)
 
-  const share = async (who: Visitor, { id }: Note) =>
-    `/shared/${(await post<NoteShare>(who, '/shares', { noteId: id, permission: 'edit' })).shareToken}/content`
+  const share = async (visitor: Visitor, { id }: Note) =>
+    `/shared/${(await post<NoteShare>(visitor, '/shares', { noteId: id, permission: 'edit' })).shareToken}/content`
   links = {
     "the owner's link": await share(owner, letter),
     "the manager's link": await share(manager, letter),
@@ -144,15 +144,15 @@ beforeEach(async () => {
 })
 
 /** Addresses that work without signing in. */
-async function signedPictures(who: Visitor): Promise<Record<string, string>> {
+async function signedPictures(visitor: Visitor): Promise<Record<string, string>> {
   const answers = await Promise.all(
-    Object.values(notes).map(({ id }) => who.ask<{ urls?: object }>(`/attachments/access/urls?noteId=${id}`)),
+    Object.values(notes).map(({ id }) => visitor.ask<{ urls?: object }>(`/attachments/access/urls?noteId=${id}`)),
   )
   return Object.assign({}, ...answers.map(({ body }) => body.urls))
 }
 
-async function rightOn({ id }: Note, who: Visitor): Promise<number> {
-  const { status, body } = await who.ask<Note>(`/notes/${id}`)
+async function rightOn({ id }: Note, visitor: Visitor): Promise<number> {
+  const { status, body } = await visitor.ask<Note>(`/notes/${id}`)
   return status === 200 ? rights.indexOf(body.permission ?? 'manage') : 0
 }
 
@@ -177,8 +177,8 @@ async function look(): Promise<Seen> {
 function gains(before: Seen, after: Seen): string[] {
   return Object.entries(after).flatMap(([name, held]) =>
     Object.entries(held)
-      .filter(([thing, right]) => right > (before[name]?.[thing] ?? 0))
-      .map(([thing]) => `${name}: ${thing}`),
+      .filter(([key, right]) => right > (before[name]?.[key] ?? 0))
+      .map(([key]) => `${name}: ${key}`),
   )
 }
 
@@ -190,14 +190,14 @@ const member = (who: Person) => `/workspaces/${teamId}/members/${ids[who]}`
 const home = (path: string) => `/notebooks/${folders.home.id}/${path}`
 const linkToSafe = () =>
   post<NotebookShareLink>(people.owner, `/notebooks/${folders.safe.id}/share-link`, { role: 'editor' })
-const openLink = (who: Visitor, { token }: NotebookShareLink) =>
-  who.ask(`/notebooks/share/${token}/join`, { method: 'POST' })
-const joinHome = (who: Visitor) => who.ask(`/notebooks/share/${invitation.token}/join`, { method: 'POST' })
+const openLink = (visitor: Visitor, { token }: NotebookShareLink) =>
+  visitor.ask(`/notebooks/share/${token}/join`, { method: 'POST' })
+const joinHome = (visitor: Visitor) => visitor.ask(`/notebooks/share/${invitation.token}/join`, { method: 'POST' })
 
 /** Signed addresses of the images, which work for everybody. */
 async function publicPictures(): Promise<string[]> {
-  const answers = [people.owner, people.collaborator].flatMap((who) =>
-    Object.keys(pictures.collaborator ?? {}).map((id) => ask<{ directUrl: string }>(who, 'GET', `/files/${id}`)),
+  const answers = [people.owner, people.collaborator].flatMap((visitor) =>
+    Object.keys(pictures.collaborator ?? {}).map((id) => ask<{ directUrl: string }>(visitor, 'GET', `/files/${id}`)),
   )
   return (await Promise.all(answers)).map(({ directUrl }) => directUrl)
 }
@@ -580,20 +580,23 @@ async function packed(workspaceId = teamId): Promise<Blob> {
 
 /** Imports a package with these accounts for the members of the source space. */
 async function bringMembers(
-  who: Visitor,
+  visitor: Visitor,
   accounts: object,
   file?: Blob,
   place = `targetNotebookId=${folders.plans.id}`,
 ): Promise<number> {
   const fields = { applyPermissions: 'true', permissionMappings: JSON.stringify(accounts) }
-  return (await sendPackage(who, file ?? (await packed()), place, fields)).status
+  return (await sendPackage(visitor, file ?? (await packed()), place, fields)).status
 }
 
-async function sendPackage(who: Visitor, file: Blob, place: string, fields: object = {}): Promise<Response> {
+async function sendPackage(visitor: Visitor, file: Blob, place: string, fields: object = {}): Promise<Response> {
   const form = new FormData()
   for (const [name, value] of Object.entries(fields)) form.append(name, value)
   form.append('file', file, 'team.sorna.zip')
-  return who.fetch(`/api/export/import/sorna-package?workspaceId=${teamId}&${place}`, { method: 'POST', body: form })
+  return visitor.fetch(`/api/export/import/sorna-package?workspaceId=${teamId}&${place}`, {
+    method: 'POST',
+    body: form,
+  })
 }
 
 it('returning members get their previous role with an old code, and the role of a new code', async () => {

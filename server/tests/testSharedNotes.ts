@@ -25,10 +25,10 @@ export async function openNote({ id: noteId }: { id: string }, by: Visitor, doc 
     send,
     text: () => text.toString(),
     /** Types text and resolves when it is stored. */
-    async type(at: number, words: string, remove = 0) {
+    async type(at: number, content: string, remove = 0) {
       doc.transact(() => {
         text.delete(at, remove)
-        text.insert(at, words)
+        text.insert(at, content)
       })
       return line.next('y:ack')
     },

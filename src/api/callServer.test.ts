@@ -111,8 +111,8 @@ it.each([
     SyntaxError,
     'Something other than the server',
   ],
-])('throws a readable error when %s', async (_, send, type, words) => {
+])('throws a readable error when %s', async (_, send, type, text) => {
   const asked = callServer('/api/tokens', { token: null, send }, (response) => response.json())
-  await expect(asked).rejects.toThrow(words)
+  await expect(asked).rejects.toThrow(text)
   await expect(asked).rejects.toBeInstanceOf(type)
 })

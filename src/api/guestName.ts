@@ -31,7 +31,7 @@ export function storeGuestName(name: string): void {
   } catch {
     // The name is kept for this page only.
   }
-  listeners.tell()
+  listeners.notify()
 }
 
 export const subscribeGuestName = listeners.add

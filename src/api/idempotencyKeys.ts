@@ -31,8 +31,8 @@ export function takeIdempotencyKey(target: string, content: unknown): { key: str
   const known = unanswered.find(isSame)
   if (known) unanswered.splice(unanswered.indexOf(known), 1)
   // Forms are uploads: a photo that is dropped twice should appear twice.
-  const twin = content instanceof FormData ? undefined : pending.find(isSame)
-  const key = (known ?? twin)?.key ?? randomUuid()
+  const counterpart = content instanceof FormData ? undefined : pending.find(isSame)
+  const key = (known ?? counterpart)?.key ?? randomUuid()
   const own: SentRequest = { target, body, key, at: Date.now() }
   pending.push(own)
   function end(isAnswered: boolean): void {

@@ -11,5 +11,5 @@ const listeners = createListeners<[step: SiyuanImportStep]>()
 export const onSiyuanImport = listeners.add
 
 export function reportSiyuanImport(step: SiyuanImportStep): void {
-  listeners.tell(step)
+  listeners.notify(step)
 }

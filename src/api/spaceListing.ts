@@ -106,7 +106,8 @@ function isSameSpace(one: ListedPart, other: ListingPart): boolean {
   return one.workspaceId === other.workspaceId && (one.workspaceId !== null || one.userId === other.userId)
 }
 
-const hasNoChanges = ({ folders, notes, gone = [] }: ListingPart) => folders.length + notes.length + gone.length === 0
+const hasNoChanges = ({ folders, notes, gone: deleted = [] }: ListingPart) =>
+  folders.length + notes.length + deleted.length === 0
 
 export const isTrashed = (note: ListedNote) => !!getFlag(note, 'isTrashed')
 

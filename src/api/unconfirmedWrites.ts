@@ -11,7 +11,7 @@ const listeners = createListeners()
 /** The listener runs when the server may hold a change that this page doesn't know about. */
 export const onUnconfirmedWrite = listeners.add
 
-export const notifyUnconfirmedWrite = listeners.tell
+export const notifyUnconfirmedWrite = listeners.notify
 
 export function markUnconfirmed<Failure extends object>(error: Failure): Failure {
   errors.add(error)

@@ -23,7 +23,7 @@ const PublicSpaceRoute = lazyComponent(async () => (await import('@/share/public
 
 const DesktopUpdateManager = lazyComponent(
   async () => (await import('@/settings/updates/DesktopUpdateManager')).DesktopUpdateManager,
-  { isExtra: true },
+  { isOptional: true },
 )
 
 export function App() {

@@ -26,7 +26,7 @@ const QuickLoginUnlockScreen = lazyComponent(
 
 const QuickLoginEnrollPrompt = lazyComponent(
   async () => (await import('@/auth/QuickLoginEnrollPrompt')).QuickLoginEnrollPrompt,
-  { isExtra: true },
+  { isOptional: true },
 )
 
 /** Shows the application to signed-in users, and the login page to all others. */

@@ -5,7 +5,7 @@ import { readRedirect } from '@/shell/paths'
 import { authCacheServerKey, cacheAuthUser, readCachedAuthUser } from './authCache'
 import { followSignIn, type SignIn, type SignInState } from './signIn'
 
-const tokenOf = (userId: string, mark = '') => `h.${btoa(JSON.stringify({ userId, username: userId }))}.${mark}`
+const tokenOf = (userId: string, hash = '') => `h.${btoa(JSON.stringify({ userId, username: userId }))}.${hash}`
 const user = (id: string) => ({ id, username: id }) as User
 
 let state: SignInState

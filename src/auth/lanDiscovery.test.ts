@@ -4,12 +4,12 @@ import type { Zeroconf, ZeroconfEvent } from '@/platform/zeroconf'
 import { createZeroconfSource, lanServerToParts } from './lanDiscovery'
 import { formatServerInput } from './serverCheck'
 
-let tell: (event?: ZeroconfEvent | null) => void
+let notify: (event?: ZeroconfEvent | null) => void
 const calls: string[] = []
 const plugin: Zeroconf = {
   async watch(_, listener) {
     calls.push('watch')
-    tell = listener
+    notify = listener
     listener(null)
   },
   async unwatch() {
@@ -39,11 +39,11 @@ it('reports added, changed and removed servers', async () => {
     ipv4Addresses: ['10.0.0.2'],
     ipv6Addresses: ['fd00::2'],
   }
-  tell({ action: 'resolved', service: home })
+  notify({ action: 'resolved', service: home })
   expect(list[0]?.addresses).toEqual(['10.0.0.2', 'fd00::2'])
-  tell({ action: 'added', service: { name: 'home', port: 3001 } })
+  notify({ action: 'added', service: { name: 'home', port: 3001 } })
   expect(addresses()).toEqual(['10.0.0.2:3001'])
-  tell({ action: 'removed', service: { name: 'home' } })
+  notify({ action: 'removed', service: { name: 'home' } })
   expect(list).toEqual([])
 })
 

@@ -88,7 +88,7 @@ export function createZeroconfSource(open = openZeroconf): LanDiscoverySource {
       return notStarted
     }
     isStarted = true
-    tell()
+    notify()
     return started
   }
 
@@ -104,7 +104,7 @@ export function createZeroconfSource(open = openZeroconf): LanDiscoverySource {
       console.warn('[lanDiscovery] zeroconf stop failed:', error)
     }
     records.clear()
-    tell()
+    notify()
   }
 
   function hear(event: ZeroconfEvent | null | undefined): void {
@@ -112,15 +112,15 @@ export function createZeroconfSource(open = openZeroconf): LanDiscoverySource {
     const name = found?.name || found?.fullName
     if (!found || !name) return
     if (event.action === 'removed') {
-      if (records.delete(name)) tell()
+      if (records.delete(name)) notify()
       return
     }
     records.set(name, withKnownAddresses(recordOf(name, found), records.get(name)))
-    tell()
+    notify()
   }
 
-  function tell(): void {
-    listeners.tell(list())
+  function notify(): void {
+    listeners.notify(list())
   }
 
   function list(): LanServerRecord[] {

@@ -36,7 +36,7 @@ export function createPreferencesStore() {
   function publish(next: typeof record): void {
     const isSame = USER_PREFERENCE_KEYS.every((key) => next.prefs[key] === record.prefs[key])
     record = isSame ? { ...next, prefs: record.prefs } : next
-    if (!isSame) listeners.tell()
+    if (!isSame) listeners.notify()
   }
 
   function apply(next: UserPreferencesRecord): void {

@@ -64,9 +64,9 @@ it.each([
   ['in trouble', async () => Response.json({}, { status: 502 }), 'does not respond', true],
   ['hidden behind a sign-in page', async () => new Response('<!doctype html>'), 'does not respond', true],
   ['away', () => Promise.reject(new TypeError('Failed to fetch')), 'network failed', true],
-])('says what is wrong when the session’s server is %s', async (_, answer, words, staysOn) => {
+])('says what is wrong when the session’s server is %s', async (_, answer, text, staysOn) => {
   server.mockImplementation(answer)
-  expect(await open()).toEqual({ failure: expect.stringContaining(words) })
+  expect(await open()).toEqual({ failure: expect.stringContaining(text) })
   expect([isKept(), localStorage.getItem('sorna-server-url'), localStorage.getItem('sorna-token')]).toEqual([
     staysOn,
     here,

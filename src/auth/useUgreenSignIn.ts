@@ -30,11 +30,11 @@ export function useUgreenSignIn(answers: LoginPageAnswers) {
     }
   }
 
-  const end = (tell: () => void) => {
+  const end = (notify: () => void) => {
     if (!isRunning.current) return
     isRunning.current = false
     setWaiting(false)
-    tell()
+    notify()
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: `end` reads refs only

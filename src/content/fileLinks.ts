@@ -8,9 +8,9 @@ const formattingCharacter = /[\\`*[\]<$|~]|==|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}
 const formattingCharacters = new RegExp(formattingCharacter, 'gu')
 const escaped = /\\([!-/:-@[-`{-~])/g
 
-const toSingleLine = (words: string) => words.replace(/\s+/g, ' ').trim()
+const toSingleLine = (text: string) => text.replace(/\s+/g, ' ').trim()
 
-export const escapeLinkText = (words: string) => toSingleLine(words).replace(formattingCharacters, '\\$&')
+export const escapeLinkText = (text: string) => toSingleLine(text).replace(formattingCharacters, '\\$&')
 
 /** Text of a link that displays its note's title. */
 export const linkTitleText = (title: string | undefined) => toSingleLine(title ?? '') || '—'

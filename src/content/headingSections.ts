@@ -160,20 +160,20 @@ function listMarkdownHeadings(text: string): SectionHeading[] {
 
 /** Plain text of a Markdown heading. Keeps underscores within words. */
 export function cleanSectionHeadingTitle(heading: string): string {
-  const words = heading
+  const text = heading
     .replace(blockMarker, '')
     .replace(closingMarks, '')
     .replace(pictures, '$1')
     .replace(links, '$1')
     .replace(/[`*~]|(?<![\p{L}\p{N}])_+|_+(?![\p{L}\p{N}])/gu, '')
-  return toTitle(words)
+  return toTitle(text)
 }
 
 function richTextSectionTitle(heading: RichTextNode | undefined): string {
   return toTitle((heading ? collectRichTextText(heading) : '').replace(blockMarker, ''))
 }
 
-const toTitle = (words: string) => sliceText(words.replace(/\s+/g, ' ').trim(), 0, maxTitleLength)
+const toTitle = (text: string) => sliceText(text.replace(/\s+/g, ' ').trim(), 0, maxTitleLength)
 
 function collectRichTextText({ type, text, content }: RichTextNode): string {
   if (type === 'hardBreak') return '\n'

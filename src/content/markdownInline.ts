@@ -413,8 +413,8 @@ function link(element: HTMLElement, content: string): string {
   const href = element.getAttribute('href') ?? ''
   const [, before, label = '', after] = /^([ \t]*)([\s\S]*?)([ \t]*)$/.exec(content) ?? []
   if (isNoteLink(element)) {
-    const words = isAutoTitleRel(element.getAttribute('rel')) ? '' : (element.textContent ?? '')
-    const alias = words.trim().replaceAll(']', '\\]')
+    const text = isAutoTitleRel(element.getAttribute('rel')) ? '' : (element.textContent ?? '')
+    const alias = text.trim().replaceAll(']', '\\]')
     return `${before}[[${href}${alias && `|${alias}`}]]${after}`
   }
   if (!href || !label) return content

@@ -69,10 +69,10 @@ function mergeContent(base: RichTextNode, own: RichTextNode, other: RichTextNode
   }
   for (const edit of [...mine.edits, ...onlyTheirs].sort((one, next) => one.from - next.from)) {
     if (!keepTo(edit.from)) return null
-    const twin = findSameEdit(edit, theirs)?.insert ?? edit.insert
+    const counterpart = findSameEdit(edit, theirs)?.insert ?? edit.insert
     merged.push(
       ...edit.insert.map((character, index) =>
-        toCanonicalForm({ ...character, marks: mergeMarks([], character.marks, twin[index]?.marks) }),
+        toCanonicalForm({ ...character, marks: mergeMarks([], character.marks, counterpart[index]?.marks) }),
       ),
     )
     // If the other user changed a removed object, the result would be ambiguous.

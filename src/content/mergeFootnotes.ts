@@ -30,8 +30,8 @@ export function alignFootnoteNumbers(documents: Versions<RichTextDocument>): Ver
     }
     // The server may have received this footnote already, and renumbered it.
     const isNew = (name: string) => !known.has(name) || otherNames.has(name)
-    const twin = findAt(theirs, mine.get(identifier))
-    if (twin !== undefined && isNew(twin)) return twin
+    const counterpart = findAt(theirs, mine.get(identifier))
+    if (counterpart !== undefined && isNew(counterpart)) return counterpart
     if (!theirs.has(identifier) && !known.has(identifier)) return identifier
     if (taken.size === 0) for (const document of documents) collectIdentifiers(document, taken)
     return nextNumber(taken)

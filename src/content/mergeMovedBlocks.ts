@@ -79,19 +79,19 @@ function reinsert(
 ): RichTextNode[] {
   const positions = new Map(base.flatMap((node, index) => namesOf(node).map((name) => [name, index])))
   const positionOf = (node: RichTextNode) => namesOf(node).flatMap((name) => positions.get(name) ?? [])[0]
-  const twins = new Map(older.map((node) => [positionOf(node), node]))
+  const counterparts = new Map(older.map((node) => [positionOf(node), node]))
   const insertedAfter = new Map<number, RichTextNode[]>()
   let position = -1
   for (const node of older) {
     position = positionOf(node) ?? position
     const restored = positionOf(node) === undefined ? pickReturned(node, returned, known) : []
     if (restored.length === 0) continue
-    while (position + 1 < base.length && !twins.has(position + 1)) position += 1
+    while (position + 1 < base.length && !counterparts.has(position + 1)) position += 1
     insertedAfter.set(position, [...(insertedAfter.get(position) ?? []), ...restored])
   }
   const merged = base.flatMap((node, index) => {
-    const twin = twins.get(index)
-    const content = twin && holdsBlocks(node) && reinsert(node.content, twin.content, returned, known)
+    const counterpart = counterparts.get(index)
+    const content = counterpart && holdsBlocks(node) && reinsert(node.content, counterpart.content, returned, known)
     return [content ? { ...node, content } : node, ...(insertedAfter.get(index) ?? [])]
   })
   return [...(insertedAfter.get(-1) ?? []), ...merged]

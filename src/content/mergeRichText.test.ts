@@ -33,9 +33,9 @@ function read(source: string): RichTextDocument {
     return { type: '' }
   }
   const text = (): RichTextNode => {
-    const [whole, heading, id, words = ''] = /^(#?)(\w+):([^/[\](){}|;,]*)/.exec(source.slice(at)) ?? ['?']
+    const [whole, heading, id, text = ''] = /^(#?)(\w+):([^/[\](){}|;,]*)/.exec(source.slice(at)) ?? ['?']
     at += whole.length
-    const content = words.trim() ? { content: [{ type: 'text', text: words.trim() }] } : {}
+    const content = text.trim() ? { content: [{ type: 'text', text: text.trim() }] } : {}
     return { type: heading ? 'heading' : 'paragraph', attrs: { blockId: id }, ...content }
   }
   const list = (): RichTextNode => {
@@ -59,9 +59,9 @@ function read(source: string): RichTextDocument {
       const cells: RichTextNode[] = []
       do {
         at += 1
-        const [signs = ''] = /^[ >_]*/.exec(source.slice(at)) ?? []
-        at += signs.length
-        const [colspan, rowspan] = ['>', '_'].map((character) => signs.split(character).length)
+        const [characters = ''] = /^[ >_]*/.exec(source.slice(at)) ?? []
+        at += characters.length
+        const [colspan, rowspan] = ['>', '_'].map((character) => characters.split(character).length)
         cells.push({ type: 'tableCell', attrs: { colspan, rowspan }, content: blocks('|;}') })
       } while (source[at] === '|')
       rows.push({ type: 'tableRow', content: cells })
@@ -375,10 +375,10 @@ test.each([
     '[': [{ type: 'link', attrs: { href: 'https://example.com' } }],
   }
   const line = (text: string): RichTextDocument => {
-    const content = [...text.matchAll(/([*_^`~#[])(.*?)[*_^`~#\]]|[^*_^`~#[|]+|\|/g)].map(([all, character, words]) =>
+    const content = [...text.matchAll(/([*_^`~#[])(.*?)[*_^`~#\]]|[^*_^`~#[|]+|\|/g)].map(([all, character, text]) =>
       all === '|'
         ? { type: 'hardBreak' }
-        : { type: 'text', ...(character && { marks: marksBySymbol[character] }), text: words ?? all },
+        : { type: 'text', ...(character && { marks: marksBySymbol[character] }), text: text ?? all },
     )
     return toCanonicalForm({ type: 'doc', content: [{ type: 'paragraph', attrs: { blockId: 'a' }, content }] })
   }
@@ -409,8 +409,8 @@ function readFootnotes(source: string): RichTextDocument {
     return { ...paragraph, attrs: { ...paragraph.attrs, blockId: `line${at}` } }
   })
   const content = notes.split(', ').flatMap((note) => {
-    const [identifier, words = ''] = note.split(':')
-    return identifier ? { type: 'footnoteDefinition', attrs: { identifier, content: words } } : []
+    const [identifier, text = ''] = note.split(':')
+    return identifier ? { type: 'footnoteDefinition', attrs: { identifier, content: text } } : []
   })
   return { type: 'doc', content: [...text, ...content] }
 }
@@ -487,10 +487,10 @@ test.each([
 
 /** Notation: `$x$` is a formula, `<9>` an image with that width, `^1` a footnote reference. */
 function readLine(text: string): RichTextDocument {
-  const content = [...text.matchAll(/\$(.*?)\$|<(.*?)>|\^(\d)|[^$<^]+/g)].map(([words, latex, width, identifier]) => {
+  const content = [...text.matchAll(/\$(.*?)\$|<(.*?)>|\^(\d)|[^$<^]+/g)].map(([text, latex, width, identifier]) => {
     if (latex) return { type: 'mathInline', attrs: { latex } }
     if (width) return { type: 'image', attrs: { src: 'a.png', width: Number(width) } }
-    return identifier ? { type: 'footnoteReference', attrs: { identifier } } : { type: 'text', text: words }
+    return identifier ? { type: 'footnoteReference', attrs: { identifier } } : { type: 'text', text }
   })
   return toCanonicalForm({ type: 'doc', content: [{ type: 'paragraph', attrs: { blockId: 'a' }, content }] })
 }

@@ -178,8 +178,8 @@ class RichTextMerge {
 
   private findDisplaced(writer: Blocks, opposite: Blocks): void {
     for (const [container, { node, children = [] }] of writer) {
-      const isGone = this.base.has(container) && !opposite.has(container)
-      if (container === root || !(isGone || isList(node))) continue
+      const isDeleted = this.base.has(container) && !opposite.has(container)
+      if (container === root || !(isDeleted || isList(node))) continue
       let before: string | undefined
       for (const child of children) {
         if (this.base.has(child) || opposite.has(child)) {
@@ -426,7 +426,7 @@ class RichTextMerge {
     const opposite = writer === this.own ? this.other : this.own
     for (const [name, { node }] of writer) {
       const old = this.base.get(name)?.node
-      const isShared = [old, opposite.get(name)?.node].some((twin) => isSameJson(node, twin))
+      const isShared = [old, opposite.get(name)?.node].some((counterpart) => isSameJson(node, counterpart))
       if (kindOf(node) !== 'leaf' || isShared || (writer === this.other && this.isSent(name, node))) continue
       count(node, 1)
       count(old, -1)

@@ -253,9 +253,10 @@ function findMissingLines(text: IndexedDocument, shorter: IndexedDocument): Miss
   let between: string[] = []
   for (const [id, line] of text.lines) {
     at += 1
-    const twin = shorter.lines.get(id)
-    if (twin) {
-      host = isTextLine(line) && isTextLine(twin) && !isSameJson(line.content, twin.content) ? id : undefined
+    const counterpart = shorter.lines.get(id)
+    if (counterpart) {
+      host =
+        isTextLine(line) && isTextLine(counterpart) && !isSameJson(line.content, counterpart.content) ? id : undefined
       before = textOf(line)
       between = [id]
     } else if (host !== undefined && isTextLine(line) && before.length < maxSearched) {

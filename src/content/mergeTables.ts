@@ -96,8 +96,8 @@ const isEven = ({ cells, height, width }: Grid) => cells.length === height * wid
 /** Whether both have the same cells at the same positions, regardless of their content. */
 function hasSameStructure(one: Grid, other: Grid): boolean {
   if (one === other) return true
-  const isSame = (cell: Cell, twin: Cell | undefined) =>
-    twin && (['row', 'column', 'height', 'width'] as const).every((side) => cell[side] === twin[side])
+  const isSame = (cell: Cell, counterpart: Cell | undefined) =>
+    counterpart && (['row', 'column', 'height', 'width'] as const).every((side) => cell[side] === counterpart[side])
   if (one.cells.length !== other.cells.length || !one.cells.every((cell, at) => isSame(cell, other.cells[at]))) {
     return false
   }

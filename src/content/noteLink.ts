@@ -110,12 +110,12 @@ export function findCodeBesideLinks(markdown: string): CodeRange[] {
 }
 
 function readMarkup([, mark, href = '', noteId = '', blockId, bar, alias = '']: RegExpExecArray) {
-  const words = bar === '\\|' ? alias.replaceAll('\\|', '|') : alias
+  const text = bar === '\\|' ? alias.replaceAll('\\|', '|') : alias
   return {
     href,
     noteId: noteId.toLowerCase(),
     blockId: blockId ?? null,
-    alias: words.replaceAll('\\]', ']'),
+    alias: text.replaceAll('\\]', ']'),
     isEmbed: mark === '!',
   }
 }

@@ -10,7 +10,7 @@ const wordList = [
   'plum jam sugar kettle o’clock snow_white north-east 12 3.5 Nr. I’d e.g.',
   '果酱 三斤糖 慢火 明天 “好” 《红楼梦》 第1章 一、',
   'варенье сахар ёлка «да» в.т.ч. №5',
-].map((words) => words.split(' '))
+].map((text) => text.split(' '))
 
 const specialCharacters = [
   '* ** *** _ __ __init__.py 2*3*4 a*b* *c _d_ snake_ ~ ~~ ~~x~~ == === a==b ==c== ` `` `x` ``` #x # ## 1. 2) - + > --- ***',
@@ -18,7 +18,7 @@ const specialCharacters = [
   '< > <- -> <b> </div> <br> <a> <title> <T> a<b <!-- --> <?php & &amp; &lt; &copy; &nbsp; &#42; AT&T @ a@b.org @me :smile: [^1] [^x] :',
   'www.a.org https://a.org/b_c_d https://a.org/x?y=1&z=*2* https://a.org/中文。 (https://a.org) 100% ... ' +
     '。 ， ！ （ ） 「 」 " \' ^blk_a [!note] ^^ %% // /* */ ---- | - : ⟦1⟧ red\u2028bicycle red\u2029bicycle ',
-].flatMap((words) => words.split(' ').filter(Boolean))
+].flatMap((text) => text.split(' ').filter(Boolean))
 
 const noteIds = ['0a1b2c3d-1111-4222-8333-444455556666', '1a1b2c3d-1111-4222-8333-444455556666']
 

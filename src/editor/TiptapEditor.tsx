@@ -99,7 +99,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
       note,
       titleField: titleDraftField(title),
       emit: (update) => latest.current.onUpdate(update),
-      keep: (update) => latest.current.onKeep?.(update),
+      saveDraft: (update) => latest.current.onSaveDraft?.(update),
       plainText: () => analysis.plainText(),
       linkTitles: session.isGuest() ? undefined : { find: findListedTitle, read: readLinkTitles },
       onDocumentReplaced() {
@@ -128,7 +128,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
       session.anchors.releaseAll()
       clearOutlineScrollReserve(sheet.current)
     }
-    sync.noteChanged(note)
+    sync.applyNoteChange(note)
   }, [editor, session, note.id, note.content, note.title, note.version])
 
   useEffect(() => {

@@ -60,7 +60,7 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
     acknowledge: (ack) => editor.current?.acknowledgeSave?.(ack),
   })
   const saveUpdate = useCallback((update: EditorUpdate) => saver.save(update), [saver])
-  const keepUpdate = useCallback((update: EditorUpdate) => saver.keep(update), [saver])
+  const keepUpdate = useCallback((update: EditorUpdate) => saver.saveDraft(update), [saver])
 
   useImperativeHandle(
     ref,
@@ -81,7 +81,7 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
   )
   const [cut, joinSections] = useNoteSections(note)
   const [handover] = useState(createEditorStateTransfer)
-  const saving = { onUpdate: saveUpdate, onKeep: keepUpdate, handover }
+  const saving = { onUpdate: saveUpdate, onSaveDraft: keepUpdate, handover }
   if (!cut) return <TiptapEditor {...inputs} {...saving} ref={editor} />
   return (
     <WindowedEditor

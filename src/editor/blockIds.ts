@@ -90,9 +90,9 @@ function staysInTextBlocks(transaction: Transaction): boolean {
 }
 
 function findFollowed({ $head, empty }: Selection, known: Followed | null): Followed | null {
-  const { textContent: words, attrs } = $head.parent
-  if (!empty || $head.parentOffset > 0 || !words || !attrs.blockId) return known
-  return known && known.id === attrs.blockId && words.endsWith(known.words) ? known : { id: attrs.blockId, words }
+  const { textContent: text, attrs } = $head.parent
+  if (!empty || $head.parentOffset > 0 || !text || !attrs.blockId) return known
+  return known && known.id === attrs.blockId && text.endsWith(known.words) ? known : { id: attrs.blockId, words: text }
 }
 
 /**
@@ -110,11 +110,11 @@ function findMissingIds(
     if (carriesId.has(node.type.name)) {
       const id: string | null = node.attrs.blockId
       const first = id ? seen.get(id) : undefined
-      const words = first && isFollowed(node, followed) ? node.textContent : ''
-      const fresh = (words && first && takeCutId(first.node, document)) || (!id || first ? generateBlockId() : id)
-      if (id && first && !isEmpty(node) && (words || isEmpty(first.node))) {
+      const text = first && isFollowed(node, followed) ? node.textContent : ''
+      const fresh = (text && first && takeCutId(first.node, document)) || (!id || first ? generateBlockId() : id)
+      if (id && first && !isEmpty(node) && (text || isEmpty(first.node))) {
         missing.set(first.position, fresh)
-        handedOn.set(id, { upper: fresh, words })
+        handedOn.set(id, { upper: fresh, words: text })
         seen.set(fresh, first).set(id, { node, position })
       } else {
         if (fresh !== id) missing.set(position, fresh)
@@ -124,9 +124,9 @@ function findMissingIds(
     return !node.isTextblock
   })
   // After an undo, the text is back in the upper block, which gets its former id again.
-  for (const [id, { upper, words }] of handedOn) {
+  for (const [id, { upper, words: text }] of handedOn) {
     const above = seen.get(upper)
-    if (above?.node.textContent.endsWith(words) && !seen.has(id)) missing.set(above.position, id)
+    if (above?.node.textContent.endsWith(text) && !seen.has(id)) missing.set(above.position, id)
     if (!above || !seen.has(id)) handedOn.delete(id)
   }
   return missing

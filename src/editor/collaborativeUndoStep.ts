@@ -118,7 +118,7 @@ class SparingStep extends CollaborativeUndoStep {
 
   override apply(document: Node): StepResult {
     const spared = this.whole.map((part, index) => {
-      const words = this.later[index]?.filter((stretch) => holdsWords(document, stretch, this.lines)) ?? []
+      const words = this.later[index]?.filter((range) => holdsWords(document, range, this.lines)) ?? []
       return words.length > 0 ? spare(document, part, words) : [part]
     })
     const oneEach = (parts: readonly Replacement[], index: number) =>
@@ -163,27 +163,22 @@ function holdsWords(document: Node, { from, to }: DocumentRange, broughtBack: Re
 }
 
 /** The parts of the range that can be deleted: text and whole blocks without text of other users. */
-function findOwn(
-  parent: Node,
-  start: number,
-  stretch: DocumentRange,
-  words: readonly DocumentRange[],
-): DocumentRange[] {
+function findOwn(parent: Node, start: number, range: DocumentRange, words: readonly DocumentRange[]): DocumentRange[] {
   const own: DocumentRange[] = []
   let runStart = 0
   parent.forEach((child, offset, index) => {
     const [from, to] = [start + offset, start + offset + child.nodeSize]
     const last = own.at(-1)
     if (last?.to !== from) runStart = index
-    if (to <= stretch.from || from >= stretch.to) return
-    const isFree = from >= stretch.from && to <= stretch.to && !words.some((each) => overlaps(each, { from, to }))
+    if (to <= range.from || from >= range.to) return
+    const isFree = from >= range.from && to <= range.to && !words.some((each) => overlaps(each, { from, to }))
     const canGo =
       parent.inlineContent || (parent.type.spec.tableRole !== 'row' && parent.canReplace(runStart, index + 1))
     if (isFree && canGo) {
       if (last?.to === from) last.to = to
       else own.push({ from, to })
-    } else if (child.isText) own.push(...leaveOut(Math.max(from, stretch.from), Math.min(to, stretch.to), words))
-    else if (!child.isLeaf) own.push(...findOwn(child, from + 1, stretch, words))
+    } else if (child.isText) own.push(...leaveOut(Math.max(from, range.from), Math.min(to, range.to), words))
+    else if (!child.isLeaf) own.push(...findOwn(child, from + 1, range, words))
   })
   return own
 }

@@ -178,7 +178,7 @@ describe('a late insertion', () => {
   it('is inserted at its anchor, in order, without moving a caret that is elsewhere by now', () => {
     const { editor, session } = openEditor(doc(p('ab'), p('c')))
     select(editor, 'a')
-    const anchor = session.anchors.take()
+    const anchor = session.anchors.create()
     editor.commands.insertContentAt(1, 'xx')
     select(editor, 'c')
     for (const src of ['1', '2']) {
@@ -193,7 +193,7 @@ describe('a late insertion', () => {
   it('stays before text typed at the anchor meanwhile, and in order with other insertions', () => {
     const { editor, session } = openEditor(doc(p('Photos:')))
     editor.commands.focus('end')
-    const [first, second, third] = [session.anchors.take(), session.anchors.take(), session.anchors.take()]
+    const [first, second, third] = [session.anchors.create(), session.anchors.create(), session.anchors.create()]
     editor.commands.splitBlock()
     type(editor, 'Tuesday')
     for (const [anchor, src] of [[second, '2'] as const, [third, '3'] as const, [first, '1'] as const]) {
@@ -206,7 +206,7 @@ describe('a late insertion', () => {
   it('moves the caret if the user has waited, and is refused after release', () => {
     const { editor, session } = openEditor(doc(p('ab')))
     select(editor, 'a')
-    const anchor = session.anchors.take()
+    const anchor = session.anchors.create()
     session.anchors.insert(anchor, new Slice(Fragment.from(editor.schema.text('xy')), 0, 0))
     expect(editor.state.selection.from).toBe(4)
     session.anchors.release(anchor)
@@ -216,7 +216,7 @@ describe('a late insertion', () => {
   it('inserts several blocks in order, and typed text after them', () => {
     const { editor, session } = openEditor(doc(p('ab')))
     editor.commands.focus('end')
-    const anchor = session.anchors.take()
+    const anchor = session.anchors.create()
     for (const src of ['1', '2']) session.anchors.insert(anchor, editor.schema.node('video', { src }))
     type(editor, 'x')
     expect(editor.state.doc.children.map((node) => node.attrs.src ?? node.textContent)).toEqual(['ab', '1', '2', 'x'])

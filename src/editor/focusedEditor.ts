@@ -61,5 +61,5 @@ export const subscribeEditors = listeners.add
 
 /** Editors call this after each change of their text. */
 export function notifyEditorChanged(): void {
-  listeners.tell()
+  listeners.notify()
 }

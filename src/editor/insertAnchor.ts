@@ -1,7 +1,7 @@
 import { type Node, Slice } from '@tiptap/pm/model'
 import { NodeSelection, type Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
-import { placeCaretBehind } from '@/content/schema/typedBlock'
+import { setCaretAfter } from '@/content/schema/typedBlock'
 import { renumberPassage } from './renumberFootnotes'
 
 /**
@@ -19,7 +19,7 @@ export interface InsertAnchor {
 
 export interface InsertAnchors {
   /** Creates an anchor at a position or range, by default the selection. Returns null without an editor. */
-  take(position?: number, end?: number): InsertAnchor | null
+  create(position?: number, end?: number): InsertAnchor | null
   /**
    * Inserts content at the anchor; later content is inserted after it. Moves the caret only if the user hasn't moved it
    * since. Returns false if the anchor is invalid and nothing was inserted.
@@ -51,7 +51,7 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
   }
 
   return {
-    take(position, end = position) {
+    create(position, end = position) {
       const view = getView()
       if (!view) return null
       const { selection } = view.state
@@ -79,7 +79,7 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
           transaction.replaceRange(from, to, renumberPassage(content, state.doc, { from, to }))
         else transaction.replaceRangeWith(from, to, content)
         const end = insertionEnd(transaction, to)
-        if (caretIsHere) placeCaretBehind(transaction, end)
+        if (caretIsHere) setCaretAfter(transaction, end)
         placing = { anchor, transaction, end }
         view.dispatch(transaction)
         if (caretIsHere) showCaret(view)

@@ -19,9 +19,9 @@ export function findLaterInsertions(mapping: Mappable): readonly DocumentRange[]
   const { maps, from } = mapping
   const known = written.get(maps) ?? { stretches: findWritten(mapping), until: maps.length }
   const added = new Mapping(maps, undefined, known.until)
-  const stretches = known.stretches.flatMap((each) => (each.index === from - 1 ? [] : follow(each, added)))
-  written.set(maps, { stretches, until: maps.length })
-  return stretches.filter(({ index }) => index >= from)
+  const ranges = known.stretches.flatMap((each) => (each.index === from - 1 ? [] : follow(each, added)))
+  written.set(maps, { stretches: ranges, until: maps.length })
+  return ranges.filter(({ index }) => index >= from)
 }
 
 function findWritten(mapping: Mapping): Written[] {
@@ -34,7 +34,7 @@ function findWritten(mapping: Mapping): Written[] {
   })
 }
 
-function follow(stretch: Written, mapping: Mapping): Written[] {
-  const [from, to] = [mapping.map(stretch.from, 1), mapping.map(stretch.to, -1)]
-  return stretch.from < stretch.to && from < to ? [{ ...stretch, from, to }] : []
+function follow(range: Written, mapping: Mapping): Written[] {
+  const [from, to] = [mapping.map(range.from, 1), mapping.map(range.to, -1)]
+  return range.from < range.to && from < to ? [{ ...range, from, to }] : []
 }

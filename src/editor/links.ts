@@ -61,7 +61,7 @@ export async function editLink(session: EditorSession, range?: { from: number; t
   if (!editor) return
   if (range && range.from < range.to) editor.commands.setTextSelection(range)
   const { href, title } = getMarkAttributes(editor.state, 'link')
-  const place = session.anchors.take()
+  const place = session.anchors.create()
   try {
     const answer = await showPromptDialog({
       title: t('tiptap.link'),

@@ -116,7 +116,7 @@ export class NoteSaver {
   save(update: EditorUpdate): Promise<boolean> {
     return new Promise((resolve) => {
       this.wait({ update, settle: [resolve] })
-      if (this.sent) this.keep(this.waiting?.update ?? update)
+      if (this.sent) this.saveDraft(this.waiting?.update ?? update)
       else this.sendNext()
     })
   }
@@ -215,7 +215,7 @@ export class NoteSaver {
 
   private async sendPatch(sent: Waiting, request: BlockPatchRequest): Promise<void> {
     this.sent = sent
-    this.keep(sent.update)
+    this.saveDraft(sent.update)
     rememberOwnText(this.noteId, request.expectedNoteVersion, sent.update)
     traceStep(this.noteId, 'blocks.sent', { own: sent.update, base: this.known })
     this.host?.actions.setSyncStatus('saving')
@@ -236,7 +236,7 @@ export class NoteSaver {
     const { request, update } = this.unanswered as { request: BlockPatchRequest; update: EditorUpdate }
     this.unanswered = null
     this.sent = newest
-    this.keep(newest.update)
+    this.saveDraft(newest.update)
     const sentAt = Date.now() - 1
     try {
       const answer = await this.post(request)
@@ -355,7 +355,7 @@ export class NoteSaver {
   }
 
   /** Stores a local draft, so that a reload doesn't lose text that the server doesn't have yet. */
-  keep({ title, content, contentText = '', _baseVersion }: EditorUpdate): void {
+  saveDraft({ title, content, contentText = '', _baseVersion }: EditorUpdate): void {
     if (content === undefined || !this.known || !this.host) return
     const { editorMode } = this.host.blocks
     const baseVersion = _baseVersion ?? this.known.version

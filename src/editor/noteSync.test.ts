@@ -90,7 +90,7 @@ describe('local edits', () => {
   it('are emitted for their own note when another one is opened, and undo does not restore the old note', () => {
     const { editor, sync, updates, title } = open()
     type(editor, 'b')
-    sync.noteChanged(testNote(doc(p('other')), { id: 'n2', title: 'Other' }))
+    sync.applyNoteChange(testNote(doc(p('other')), { id: 'n2', title: 'Other' }))
     expect(updates).toMatchObject([{ _noteId: 'n1', contentText: 'ab', title: 'Title' }])
     expect(title.text).toBe('Other')
     editor.commands.undo()
@@ -147,7 +147,7 @@ describe('note changes', () => {
     const list = { type: 'bulletList', content: [{ type: 'listItem', content: [line] }] }
     const { editor, sync, composing } = open(testNote(doc(list)))
     composing(true)
-    sync.noteChanged(testNote(doc(line), { version: 2 }))
+    sync.applyNoteChange(testNote(doc(line), { version: 2 }))
     expect(outline(editor)).toBe('bulletList(listItem(paragraph("a")))')
     composing(false)
     editor.view.dom.dispatchEvent(new Event('compositionend'))
@@ -161,12 +161,12 @@ describe('note changes', () => {
     vi.advanceTimersByTime(500)
     type(editor, 'c')
     const content = updates[0]?.content ?? ''
-    sync.noteChanged({ ...note, content })
+    sync.applyNoteChange({ ...note, content })
     expect(outline(editor)).toBe('paragraph("abc")')
 
     const stored = content.replace('ab', 'ab ')
     sync.acknowledge({ noteId: 'n1', version: 2, content: stored, saveGeneration: 1, preserveLocalEditor: true })
-    sync.noteChanged({ ...note, content: stored, version: 2 })
+    sync.applyNoteChange({ ...note, content: stored, version: 2 })
     expect(outline(editor)).toBe('paragraph("abc")')
     vi.advanceTimersByTime(500)
     expect(updates).toHaveLength(2)
@@ -174,7 +174,7 @@ describe('note changes', () => {
 
   it('show remote changes without saving them again, and keep the caret in its text', () => {
     const { note, editor, sync, updates } = open(testNote(doc(p('one'), p('two'))))
-    sync.noteChanged({ ...note, content: JSON.stringify(doc(p('zero'), p('one!'), p('two'))), version: 2 })
+    sync.applyNoteChange({ ...note, content: JSON.stringify(doc(p('zero'), p('one!'), p('two'))), version: 2 })
     expect(outline(editor)).toBe('paragraph("zero"), paragraph("one!"), paragraph("two")')
     expect(editor.state.selection.$from.parent.textContent).toBe('two')
     vi.advanceTimersByTime(1000)
@@ -185,13 +185,13 @@ describe('note changes', () => {
     const blocks = (...texts: string[]) => doc(...texts.map((text, index) => p(text, { blockId: `b${index}` })))
     const { note, editor, sync, updates } = open(testNote(blocks('one', 'two')))
     type(editor, '!')
-    sync.noteChanged({ ...note, content: JSON.stringify(blocks('ONE', 'two')), version: 2 })
+    sync.applyNoteChange({ ...note, content: JSON.stringify(blocks('ONE', 'two')), version: 2 })
     expect(outline(editor)).toBe('paragraph("ONE"), paragraph("two!")')
     vi.advanceTimersByTime(500)
     expect(updates[0]).toMatchObject({ contentText: 'ONE\ntwo!', _baseVersion: 2 })
 
     type(editor, '!')
-    sync.noteChanged({ ...note, content: JSON.stringify(blocks('ONE', 'TWO')), version: 3 })
+    sync.applyNoteChange({ ...note, content: JSON.stringify(blocks('ONE', 'TWO')), version: 3 })
     expect(outline(editor)).toBe('paragraph("ONE"), paragraph("two!!")')
     vi.advanceTimersByTime(500)
     // The text doesn't include the changes of version 3.
@@ -233,7 +233,7 @@ describe('note changes', () => {
         receive(text: string) {
           const { type, content = [] } = saved
           const others = [...content.slice(0, 2), p(text, { blockId: 'c' }), ...content.slice(2)]
-          sync.noteChanged({ ...note, version: 2, content: JSON.stringify({ type, content: others }) })
+          sync.applyNoteChange({ ...note, version: 2, content: JSON.stringify({ type, content: others }) })
         },
       }
     }
@@ -315,7 +315,7 @@ describe('note changes', () => {
     vi.advanceTimersByTime(500)
     type(editor, 'c')
     sync.discard()
-    sync.noteChanged({ ...note, content: updates[0]?.content ?? '' })
+    sync.applyNoteChange({ ...note, content: updates[0]?.content ?? '' })
     expect(outline(editor)).toBe('paragraph("ab")')
   })
 
@@ -343,17 +343,17 @@ describe('note changes', () => {
       },
     })
     const content = doc(line('a', '1'), line('b', '2'), footnote('1'), footnote('2'))
-    sync.noteChanged({ ...note, version: 2, content: testNote(content).content })
+    sync.applyNoteChange({ ...note, version: 2, content: testNote(content).content })
     expect(boxes).toEqual(['2', '1'])
   })
 
   it('applies a remote title unless the user is typing one', () => {
     const { note, sync, title } = open()
     title.isComposing = true
-    sync.noteChanged({ ...note, title: 'One' })
+    sync.applyNoteChange({ ...note, title: 'One' })
     expect(title.text).toBe('Title')
     title.isComposing = false
-    sync.noteChanged({ ...note, title: 'Two' })
+    sync.applyNoteChange({ ...note, title: 'Two' })
     expect(title.text).toBe('Two')
   })
 })

@@ -32,7 +32,7 @@ interface NoteSyncOptions {
   titleField: TitleDraftField
   emit: NoteEditorInputs['onUpdate']
   /** Stores text that is still being typed as a local draft. */
-  keep?: NoteEditorInputs['onKeep']
+  saveDraft?: NoteEditorInputs['onSaveDraft']
   /** Returns the document's plain text. */
   plainText(): string
   /** Source of the titles of linked notes. Not available to guests. */
@@ -75,14 +75,14 @@ export class NoteSync {
       pause: saveDelay,
       dom: view.dom,
       isComposing: () => view.composing,
-      keep: () => this.options.keep?.(this.read()),
+      saveDraft: () => this.options.saveDraft?.(this.read()),
       save: () => this.emitContent(),
     })
     this.titles = followTitles(options.editor, options.linkTitles, (before) => this.titlesShown(before))
     void this.titles.refresh()
     options.editor.on('transaction', this.followCut)
     onInPlaceDraft(options.editor, (document) =>
-      this.options.keep?.({ ...this.read(), content: documentText(document) }),
+      this.options.saveDraft?.({ ...this.read(), content: documentText(document) }),
     )
   }
 
@@ -190,7 +190,7 @@ export class NoteSync {
   }
 
   /** Call when the note has changed or another note is shown. */
-  noteChanged(next: Note): void {
+  applyNoteChange(next: Note): void {
     const before = this.note
     if (next.id !== before.id) this.switchNote(next)
     else if (next.content !== before.content) this.takeContent(next)

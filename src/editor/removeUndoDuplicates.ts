@@ -82,18 +82,18 @@ export function removeUndoDuplicates(undone: Transaction, state: EditorState, me
   const ranges = getChangedRanges(undone).map(({ newRange }) => newRange)
   const isBack = (place: Place) =>
     ranges.some(({ from, to }) => isWithin(place, from, to)) || findFormerId(place.node) !== null
-  const twins = findTwins(undone, isBack, memory)
-  if (twins.length === 0) return null
-  keepCut(twins.map(({ joined }) => idOf(joined)))
-  const both = twins.filter(({ present }) => present)
+  const counterparts = findTwins(undone, isBack, memory)
+  if (counterparts.length === 0) return null
+  keepCut(counterparts.map(({ joined }) => idOf(joined)))
+  const both = counterparts.filter(({ present }) => present)
   const again = findWhole(doc, ({ position }) => both.some((each) => each.undone.position === position))
   const there = findWhole(doc, ({ position }) => both.some((each) => each.present?.position === position))
   const back = findWhole(doc, isBack)
   // Other restored blocks are placed around the existing ones.
   const isAround = back.length > again.length || back.some(({ position }, index) => position !== again[index]?.position)
   return isAround && areNeighbours([...back, ...there])
-    ? keepOne(state, twins, 'undone', there)
-    : keepOne(state, twins, 'present', again)
+    ? keepOne(state, counterparts, 'undone', there)
+    : keepOne(state, counterparts, 'present', again)
 }
 
 function findTwins(
@@ -110,8 +110,8 @@ function findTwins(
     const node = doc.nodeAt(position)
     const present =
       !deletedAfter && position !== undone.position && node && idOf(node) === id ? { node, position } : null
-    const isGone = deletedAfter && was.node.isTextblock && was.node.childCount > 0
-    if (!present && !(isGone && arrived.has(id))) return []
+    const isDeleted = deletedAfter && was.node.isTextblock && was.node.childCount > 0
+    if (!present && !(isDeleted && arrived.has(id))) return []
     const joined = join(undone.node, present?.node ?? was.node, unsent)
     return joined ? { undone, present, joined } : []
   })
@@ -129,13 +129,13 @@ function join(undone: Node, present: Node, unsent: UndoMemory['unsent']): Node |
 
 function keepOne(
   { tr, doc, selection }: EditorState,
-  twins: readonly Twins[],
+  counterparts: readonly Twins[],
   kept: 'undone' | 'present',
   surplus: readonly Place[],
 ): Transaction {
   const now = (position: number, side = 1) => tr.mapping.map(position, side)
   let caret: { position: number; offset: number } | null = null
-  for (const { joined, undone, present } of twins) {
+  for (const { joined, undone, present } of counterparts) {
     const [{ position }, dropped] = present && kept === 'present' ? [present, undone] : [undone, present]
     const node = doc.nodeAt(position) as Node
     if (!node.hasMarkup(joined.type, joined.attrs)) tr.setNodeMarkup(now(position), joined.type, joined.attrs)

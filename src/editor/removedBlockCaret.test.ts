@@ -75,9 +75,9 @@ it.each<[string, string, JSONContent[], JSONContent[], string]>([
   ['split before the caret', 'taken', [taken, b], [named('ta', 'taken'), named('ken', 'n'), b], 'ta / ken! / b'],
   ['split after the caret', 'ta', [taken, b], [named('tak', 'taken'), named('en', 'n'), b], 'ta!k / en / b'],
   ['continued at its end', 'taken', [taken, b], [named('taken, too', 'taken'), b], 'taken, too! / b'],
-])('the caret keeps its position in the text when its paragraph is %s', (_, words, before, after, expected) => {
+])('the caret keeps its position in the text when its paragraph is %s', (_, text, before, after, expected) => {
   const { editor } = openEditor(doc(...before))
-  select(editor, words)
+  select(editor, text)
   receive(editor, ...after)
   type(editor, '!')
   expect(editor.getText({ blockSeparator: ' / ' })).toBe(expected)

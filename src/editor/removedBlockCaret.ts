@@ -103,10 +103,10 @@ function holdCaret(before: Selection, transaction: Transaction): void {
 
 /** Finds a block by its text: changes made through the API may have no block ids. */
 function findWords(document: Node, from: number, to: number, { parent, parentOffset }: ResolvedPos): Selection | null {
-  const words = parent.textBetween(0, parentOffset) || parent.textContent
+  const text = parent.textBetween(0, parentOffset) || parent.textContent
   let found: Selection | null = null
   document.nodesBetween(from, to, (node, position) => {
-    if (found || !words || position < from || !node.isTextblock || !node.textContent.startsWith(words)) return
+    if (found || !text || position < from || !node.isTextblock || !node.textContent.startsWith(text)) return
     found = Selection.near(document.resolve(position + 1 + Math.min(parentOffset, node.content.size)))
   })
   return found

@@ -82,7 +82,7 @@ export interface NoteEditorInputs {
   // biome-ignore lint/suspicious/noConfusingVoidType: callers that only listen return nothing
   onUpdate(update: EditorUpdate): void | Promise<void | boolean>
   /** Called with text that is still being typed. Store it locally until `onUpdate` is called. */
-  onKeep?(update: EditorUpdate): void
+  onSaveDraft?(update: EditorUpdate): void
   /** Called while the title is typed. It is sent only when its field loses the focus: store it locally until then. */
   onTitleTyping?(): void
   onTagsChange?(tags: readonly NoteTag[]): void

@@ -10,17 +10,17 @@ afterEach(() => {
 
 function open(save: () => unknown = () => {}) {
   const begun = Date.now()
-  const told: string[] = []
+  const notified: string[] = []
   const dom = document.createElement('div')
   const state = { isComposing: false }
-  const tell = (what: string) => told.push(`${what} ${Math.round((Date.now() - begun) / 100) / 10}`)
+  const notify = (what: string) => notified.push(`${what} ${Math.round((Date.now() - begun) / 100) / 10}`)
   const pace = new SaveScheduler({
     pause: 500,
     dom,
     isComposing: () => state.isComposing,
-    keep: () => tell('keep'),
+    saveDraft: () => notify('keep'),
     save() {
-      tell('save')
+      notify('save')
       return save()
     },
   })
@@ -30,34 +30,34 @@ function open(save: () => unknown = () => {}) {
       await vi.advanceTimersByTimeAsync(200)
     }
   }
-  return { told, state, pace, write, dom }
+  return { told: notified, state, pace, write, dom }
 }
 
 it('saves after a pause or at the latest after two seconds, and keeps a local draft meanwhile', async () => {
-  const { told, write } = open()
+  const { told: notified, write } = open()
   await write(5)
   await vi.advanceTimersByTimeAsync(500)
-  expect(told.filter((what) => what.startsWith('save'))).toEqual(['save 2', 'save 4', 'save 5.3'])
-  expect(told.slice(0, 2)).toEqual(['keep 0.8', 'keep 1.6'])
+  expect(notified.filter((what) => what.startsWith('save'))).toEqual(['save 2', 'save 4', 'save 5.3'])
+  expect(notified.slice(0, 2)).toEqual(['keep 0.8', 'keep 1.6'])
 })
 
 it('keeps a draft during an IME composition, and saves when it ends', async () => {
-  const { told, state, write, dom } = open()
+  const { told: notified, state, write, dom } = open()
   state.isComposing = true
   await write(2.4)
-  expect(told).toEqual(['keep 0.8', 'keep 1.6', 'keep 2.4'])
+  expect(notified).toEqual(['keep 0.8', 'keep 1.6', 'keep 2.4'])
   dom.dispatchEvent(new Event('compositionend'))
   await vi.advanceTimersByTimeAsync(1)
-  expect(told.at(-1)).toBe('save 2.4')
+  expect(notified.at(-1)).toBe('save 2.4')
 })
 
 it('starts a save only after the previous one has finished', async () => {
   const answers: (() => void)[] = []
-  const { told, write, pace } = open(() => new Promise<void>((resolve) => answers.push(resolve)))
+  const { told: notified, write, pace } = open(() => new Promise<void>((resolve) => answers.push(resolve)))
   await write(5)
-  expect(told.filter((what) => what.startsWith('save'))).toEqual(['save 2'])
+  expect(notified.filter((what) => what.startsWith('save'))).toEqual(['save 2'])
   answers[0]?.()
   await vi.advanceTimersByTimeAsync(1)
-  expect(told.at(-1)).toBe('save 5')
+  expect(notified.at(-1)).toBe('save 5')
   expect(pace.isPending).toBe(false)
 })

@@ -6,7 +6,7 @@ interface PaceHost<T> {
   dom: HTMLElement
   isComposing(): boolean
   /** Stores the current text as a local draft, including an unfinished composition. */
-  keep(): void
+  saveDraft(): void
   /** Resolves when the save has finished or failed. */
   save(): T
 }
@@ -42,7 +42,7 @@ export class SaveScheduler<T> {
     this.since ??= now
     this.keepTimer ??= setTimeout(() => {
       this.keepTimer = undefined
-      whenIdle(() => this.since !== undefined && this.host.keep())
+      whenIdle(() => this.since !== undefined && this.host.saveDraft())
     }, keepWithin)
     if (this.isDue) return
     const rest = Math.min(this.host.pause, Math.max(0, this.since + (this.host.saveWithin ?? saveWithin) - now))

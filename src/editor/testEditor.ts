@@ -68,7 +68,7 @@ export function openAmongOthers(...content: JSONContent[]) {
     receive(...others: JSONContent[]) {
       version += 1
       const next = doc(named('first'), ...others, named('end'))
-      sync.noteChanged(testNote(next, { version }))
+      sync.applyNoteChange(testNote(next, { version }))
     },
   }
 }

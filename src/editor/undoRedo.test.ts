@@ -10,9 +10,9 @@ const item = (text: string, id = text) => ({ ...block('listItem', named(text, id
 type Others = (blocks: JSONContent[]) => JSONContent[]
 
 const add =
-  (behind: string, words: string): Others =>
+  (behind: string, text: string): Others =>
   (blocks) =>
-    JSON.parse(JSON.stringify(blocks).replace(behind, behind + words))
+    JSON.parse(JSON.stringify(blocks).replace(behind, behind + text))
 
 it.each<[string, JSONContent, (editor: Editor) => void, Others, string, string]>([
   [

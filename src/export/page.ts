@@ -39,11 +39,11 @@ const tokens: Record<string, string> = {
 
 /** Three alternating bullet characters, for up to nine nested lists. */
 export function bulletStyles(body: string): string {
-  const signs = ['"•"; font-size: 1.1em', '"◦"; font-size: 1.1em', '"▪"; font-size: 1.2em; margin-top: -0.05em']
+  const characters = ['"•"; font-size: 1.1em', '"◦"; font-size: 1.1em', '"▪"; font-size: 1.2em; margin-top: -0.05em']
   const task = ':not([data-type="taskItem"], .task-list-item)'
   const rules = Array.from({ length: 9 }, (_, depth) => {
     const list = `${body}${' ul'.repeat(depth + 1)}`
-    return `${list} > li${task}::before { content: ${signs[depth % 3]}; }`
+    return `${list} > li${task}::before { content: ${characters[depth % 3]}; }`
   })
   return `
     ${body} ul { list-style: none; }

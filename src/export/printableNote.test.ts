@@ -18,9 +18,9 @@ it('shows the titles of linked notes in print and images', async () => {
   expect(body.textContent?.trim()).toBe('Garden & <b>, mine, Linked note[1][1] Garden & <b>')
 
   // Rich text stores the title of the time when the link was made.
-  const link = (words: string, mode: 'auto' | 'alias', to = href) => {
+  const link = (text: string, mode: 'auto' | 'alias', to = href) => {
     const marks = [{ type: 'link', attrs: { href: to, rel: noteLinkRel(mode) } }]
-    return { type: 'text', text: `${words}, `, marks }
+    return { type: 'text', text: `${text}, `, marks }
   }
   const line = [link('Yard', 'auto'), link('ours', 'alias'), link('Lost', 'auto', `${href}#blk:blk_123456`)]
   const rich = JSON.stringify({ type: 'doc', content: [{ type: 'paragraph', content: line }] })

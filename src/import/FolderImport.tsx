@@ -92,9 +92,9 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
   const [progress, setProgress] = useImportProgress()
   const [result, setResult] = useState<Outcome | null>(null)
 
-  const say = (next: ImportStatus, words: string) => {
+  const say = (next: ImportStatus, text: string) => {
     setStatus(next)
-    setMessage(words)
+    setMessage(text)
   }
 
   const read: ReadFolder<Scan> = async (saying, look) => {
@@ -136,9 +136,9 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
     say('importing', importing)
     setResult(null)
     setProgress(null)
-    const end = (next: 'done' | 'failed', words: string) => {
-      say(next, words)
-      tellEnd(next, words)
+    const end = (next: 'done' | 'failed', text: string) => {
+      say(next, text)
+      tellEnd(next, text)
     }
     try {
       const imported = await run(chosen, { rootName, onProgress: setProgress, earlier: result ?? undefined })

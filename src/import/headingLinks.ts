@@ -100,10 +100,10 @@ function decoded(target: string): string {
 /** base64url, since block ids only contain letters, digits, `-` and `_`. */
 function encodeName(name: string): string {
   const bytes = new TextEncoder().encode(name)
-  return btoa(String.fromCharCode(...bytes)).replace(/[+/=]/g, (sign) => ({ '+': '-', '/': '_' })[sign] ?? '')
+  return btoa(String.fromCharCode(...bytes)).replace(/[+/=]/g, (character) => ({ '+': '-', '/': '_' })[character] ?? '')
 }
 
 function decodeName(encoded: string): string {
-  const letters = atob(encoded.replace(/[-_]/g, (sign) => (sign === '-' ? '+' : '/')))
+  const letters = atob(encoded.replace(/[-_]/g, (character) => (character === '-' ? '+' : '/')))
   return new TextDecoder().decode(Uint8Array.from(letters, (letter) => letter.charCodeAt(0)))
 }

@@ -125,7 +125,7 @@ function restoreTarget(text: string, address: string, written: string): string {
 const encodeAddress = (written: string) =>
   encodeURI(written)
     .replaceAll('%25', '%')
-    .replace(/[()]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`)
+    .replace(/[()]/g, (character) => `%${character.charCodeAt(0).toString(16)}`)
 
 /** Changes the text of a stored note. Errors are logged, and the note stays as it is. */
 export async function changeStoredText(

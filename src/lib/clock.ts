@@ -31,7 +31,7 @@ function subscribe(listener: () => void): () => void {
 function tick(): void {
   clearTimeout(timer)
   timer = setTimeout(tick, 60_000 - (Date.now() % 60_000))
-  listeners.tell()
+  listeners.notify()
 }
 
 /** "2024-05-06T09:30" */

@@ -44,8 +44,8 @@ function namedEncoding(bytes: Uint8Array): string | undefined {
 
 /** More than 5 % of the characters beyond ASCII are invalid: the text has another encoding. */
 function isDamaged(text: string): boolean {
-  const signs = text.slice(0, sampleLength).replace(/[\0-\x7f]+/g, '')
-  return (signs.match(/\ufffd/g)?.length ?? 0) * 20 > signs.length
+  const characters = text.slice(0, sampleLength).replace(/[\0-\x7f]+/g, '')
+  return (characters.match(/\ufffd/g)?.length ?? 0) * 20 > characters.length
 }
 
 /** Most characters beyond ASCII stand alone or in pairs between plain letters, as accents and quotes do. */

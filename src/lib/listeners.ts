@@ -1,12 +1,12 @@
 export interface Listeners<T extends unknown[] = []> {
   /** Returns the function that removes the listener. */
-  add(listener: (...told: T) => void): () => void
-  tell(...told: T): void
+  add(listener: (...args: T) => void): () => void
+  notify(...args: T): void
   readonly size: number
 }
 
 export function createListeners<T extends unknown[] = []>(): Listeners<T> {
-  const listeners = new Set<(...told: T) => void>()
+  const listeners = new Set<(...args: T) => void>()
   return {
     add(listener) {
       listeners.add(listener)
@@ -14,10 +14,10 @@ export function createListeners<T extends unknown[] = []>(): Listeners<T> {
         listeners.delete(listener)
       }
     },
-    tell(...told) {
+    notify(...args) {
       for (const listener of [...listeners]) {
         try {
-          listener(...told)
+          listener(...args)
         } catch (error) {
           // The others are still called.
           console.error('[lib] a listener failed:', error)

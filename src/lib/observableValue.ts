@@ -17,7 +17,7 @@ export function createObservableValue<T>(initial: T): ObservableValue<T> {
   function set(next: T): void {
     if (Object.is(next, current)) return
     current = next
-    listeners.tell()
+    listeners.notify()
   }
   return {
     get: () => current,

@@ -18,16 +18,16 @@ export function parseCsv(text: string, separator = ','): string[][] | undefined 
   }
 
   for (let at = text.startsWith('\ufeff') ? 1 : 0; at < text.length; at += 1) {
-    const sign = text[at] as string
-    if (sign === '"') {
+    const character = text[at] as string
+    if (character === '"') {
       if (isQuoted && text[at + 1] === '"') {
-        field += sign
+        field += character
         at += 1
       } else isQuoted = !isQuoted
-    } else if (isQuoted) field += sign
-    else if (sign === separator) endField()
-    else if (sign === '\n') endRecord()
-    else field += sign
+    } else if (isQuoted) field += character
+    else if (character === separator) endField()
+    else if (character === '\n') endRecord()
+    else field += character
   }
   if (isQuoted) return undefined
   endRecord()

@@ -152,15 +152,15 @@ function changesWithin(before: string, after: string, effort: DiffBudget): TextC
   const changes: TextChange[] = []
   let [at, place] = [0, 0]
   const end: Word = { text: '', from: before.length, to: before.length }
-  for (const [word, twin] of [...kept, [end, { ...end, from: after.length }] as const]) {
-    const change = withoutSpaces(before.slice(at, word.from), after.slice(place, twin.from))
+  for (const [word, counterpart] of [...kept, [end, { ...end, from: after.length }] as const]) {
+    const change = withoutSpaces(before.slice(at, word.from), after.slice(place, counterpart.from))
     if (change) {
       const { from, to, insert } = change
       const room = { from: changes.at(-1)?.to ?? 0, to: word.to }
       changes.push(atWords(before, { from: at + from, to: at + to, insert }, room))
     }
     at = word.to
-    place = twin.to
+    place = counterpart.to
   }
   return changes
 }

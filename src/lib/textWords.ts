@@ -23,19 +23,19 @@ export const readWords = (text: string): Word[] =>
 export const gapBetween = (text: string, next: string) => (endsWord.test(text) && startsWord.test(next) ? ' ' : '')
 
 /** The position of `words` in the text, as whole words. -1 if they aren't there. */
-function findWords(text: string, words: string): number {
-  for (let at = text.indexOf(words); at !== -1; at = text.indexOf(words, at + 1)) {
-    const [before, after] = [text.slice(0, at), text.slice(at + words.length)]
-    if (!gapBetween(before, words) && !gapBetween(words, after)) return at
+function findWords(text: string, content: string): number {
+  for (let at = text.indexOf(content); at !== -1; at = text.indexOf(content, at + 1)) {
+    const [before, after] = [text.slice(0, at), text.slice(at + content.length)]
+    if (!gapBetween(before, content) && !gapBetween(content, after)) return at
   }
   return -1
 }
 
-export const holdsWords = (text: string, words: string) => findWords(text, words) !== -1
+export const holdsWords = (text: string, content: string) => findWords(text, content) !== -1
 
-export function withoutWords(text: string, words: string): string {
-  const at = findWords(text, words)
-  return at === -1 ? text : text.slice(0, at).trimEnd() + text.slice(at + words.length)
+export function withoutWords(text: string, content: string): string {
+  const at = findWords(text, content)
+  return at === -1 ? text : text.slice(0, at).trimEnd() + text.slice(at + content.length)
 }
 
 export const wordsIn = (text: string): string[] => text.match(wordsAndSigns) ?? []

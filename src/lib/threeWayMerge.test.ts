@@ -130,15 +130,15 @@ it('of any changes that two make, no word is lost and none is there twice', () =
     const now = wordsOf(joined)
     const known = new Set([...own, ...other])
     const isNeeded = (word: string) => !before.includes(word) || (own.includes(word) && other.includes(word))
-    const said = JSON.stringify([...texts, joined])
-    expect(now.length, said).toBe(new Set(now).size)
+    const message = JSON.stringify([...texts, joined])
+    expect(now.length, message).toBe(new Set(now).size)
     expect(
       [...known].filter((word) => isNeeded(word) && !now.includes(word)),
-      said,
+      message,
     ).toEqual([])
     expect(
       now.filter((word) => !known.has(word)),
-      said,
+      message,
     ).toEqual([])
   }
 })

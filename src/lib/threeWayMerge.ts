@@ -213,9 +213,9 @@ function changedIn(
 
 /** A word with the space before it, or a whole line if the insertion has several. */
 interface Part extends MergedPiece {
-  said: string
-  /** `said` without punctuation at its end. */
-  words: string
+  content: string
+  /** `content` without punctuation at its end. */
+  word: string
   index: number
   /** The last part of its text, which may be an incomplete word. */
   isLast: boolean
@@ -233,8 +233,15 @@ function mergeInsertions({ own, other, at, writing, effort }: Written): { pieces
     const end = written.trimEnd().length
     return Array.from(written.matchAll(parts), ({ 0: text, index: from }, index) => {
       const isLast = from + text.trimEnd().length >= end
-      const said = text.trim()
-      return { text, said, words: said.replace(trailingPunctuation, ''), isLast, index, [whose]: at[whose] + from }
+      const content = text.trim()
+      return {
+        text,
+        content,
+        word: content.replace(trailingPunctuation, ''),
+        isLast,
+        index,
+        [whose]: at[whose] + from,
+      }
     })
   }
   const [mine, theirs] = [readParts(own, 'own'), readParts(other, 'other')]
@@ -244,13 +251,13 @@ function mergeInsertions({ own, other, at, writing, effort }: Written): { pieces
   const paired = new Set(common.flat())
   const elsewhere = new Map<string, number>()
   for (const part of theirs) {
-    if (!paired.has(part)) elsewhere.set(part.words, (elsewhere.get(part.words) ?? 0) + 1)
+    if (!paired.has(part)) elsewhere.set(part.word, (elsewhere.get(part.word) ?? 0) + 1)
   }
   const isTheirsAlone = [...elsewhere.keys()].some(Boolean)
   /** Words that both texts have are kept once, in whatever order. */
-  function isNew({ words }: Part): boolean {
-    const count = isOneText ? elsewhere.get(words) : 0
-    if (count) elsewhere.set(words, count - 1)
+  function isNew({ word }: Part): boolean {
+    const count = isOneText ? elsewhere.get(word) : 0
+    if (count) elsewhere.set(word, count - 1)
     return !count
   }
   const added = new Set(mine.filter((part) => !paired.has(part) && isNew(part)))
@@ -265,12 +272,14 @@ function mergeInsertions({ own, other, at, writing, effort }: Written): { pieces
       ),
     )
     if (one && next)
-      merged.push([one.text === next.text ? { ...one, ...next } : one.said.length > next.said.length ? one : next])
+      merged.push([
+        one.text === next.text ? { ...one, ...next } : one.content.length > next.content.length ? one : next,
+      ])
     ;[index, stand] = [end + 1, stop + 1]
   }
   return {
     pieces: merged.flat().map(({ text, own, other }) => ({ text, own, other })),
-    isClash: isTheirsAlone && [...added].some(({ said }) => said),
+    isClash: isTheirsAlone && [...added].some(({ content }) => content),
   }
 }
 
@@ -287,9 +296,9 @@ function isSameText(
   pairs: readonly (readonly [own: Part, other: Part])[],
 ): boolean {
   const paired = new Set(pairs.flat())
-  const [said, heard] = [new Set(mine.map(({ words }) => words)), new Set(theirs.map(({ words }) => words))]
-  const isInBoth = (part: Part) => paired.has(part) || (said.has(part.words) && heard.has(part.words))
-  const countWords = (list: readonly Part[]) => list.filter((part) => /[\p{L}\p{N}]/u.test(part.said)).length
+  const [ownWords, otherWords] = [new Set(mine.map(({ word }) => word)), new Set(theirs.map(({ word }) => word))]
+  const isInBoth = (part: Part) => paired.has(part) || (ownWords.has(part.word) && otherWords.has(part.word))
+  const countWords = (list: readonly Part[]) => list.filter((part) => /[\p{L}\p{N}]/u.test(part.content)).length
   const shared = countWords(mine.filter(isInBoth))
   const isHalf = shared > 0 && 2 * shared >= Math.min(countWords(mine), countWords(theirs))
   const isAlone = (part: Part | undefined) => !!part && !isInBoth(part)
@@ -307,13 +316,13 @@ function inOrder(own: readonly Part[], other: readonly Part[]): Part[] {
 
 /** Equal, or one continues the other: with punctuation, or as the same user's incomplete word. */
 function isSame(own: Part, other: Part, { isTyped }: MergeHints): boolean {
-  if (own.words === other.words) return true
-  const [half, whole] = own.said.length < other.said.length ? [own, other] : [other, own]
-  if (!half.said || !whole.said.startsWith(half.said)) return false
-  if (!gapBetween(half.said, whole.said.slice(half.said.length))) return true
+  if (own.word === other.word) return true
+  const [half, whole] = own.content.length < other.content.length ? [own, other] : [other, own]
+  if (!half.content || !whole.content.startsWith(half.content)) return false
+  if (!gapBetween(half.content, whole.content.slice(half.content.length))) return true
   if (!half.isLast || !isTyped) return false
-  const start = half.said.length - (half.said.split(/\s/).at(-1)?.length ?? 0)
-  const wordIn = ({ said }: Part) => /^\S*/.exec(said.slice(start))?.[0] ?? ''
+  const start = half.content.length - (half.content.split(/\s/).at(-1)?.length ?? 0)
+  const wordIn = ({ content }: Part) => /^\S*/.exec(content.slice(start))?.[0] ?? ''
   return isTyped(wordIn(other), wordIn(own))
 }
 

@@ -7,7 +7,7 @@ const writingKeys = new Set(['Enter', 'Backspace', 'Delete'])
  * typing or clicking in the text, until Escape. Tab after Escape jumps behind the editor, past its checkboxes and buttons.
  * `tell` receives each change.
  */
-export function watchTabIndentation(text: HTMLElement, tell: (isIndenting: boolean) => void): () => void {
+export function watchTabIndentation(text: HTMLElement, notify: (isIndenting: boolean) => void): () => void {
   const page = text.ownerDocument
   let isIndenting = false
   /** The last input on the page was Tab: the focus came by keyboard. */
@@ -15,7 +15,7 @@ export function watchTabIndentation(text: HTMLElement, tell: (isIndenting: boole
   let hasEscaped = false
 
   function set(next: boolean): void {
-    if (next !== isIndenting) tell(next)
+    if (next !== isIndenting) notify(next)
     isIndenting = next
   }
 

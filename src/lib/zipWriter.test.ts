@@ -24,8 +24,8 @@ it('writes names that every program reads, for files that people may open', asyn
   expect(percents).toEqual([73, 100])
 
   // The list at the end names the system that each file comes from, and who may read and write it there.
-  const [heads, entries] = ['PK\u0003\u0004', 'PK\u0001\u0002'].map((sign) =>
-    bytes.toString('latin1').split(sign).slice(1),
+  const [heads, entries] = ['PK\u0003\u0004', 'PK\u0001\u0002'].map((character) =>
+    bytes.toString('latin1').split(character).slice(1),
   ) as [string[], string[]]
   const systems = entries.map((entry) => [entry.charCodeAt(1), Buffer.from(entry, 'latin1').readUInt16LE(36)])
   expect(systems).toEqual(Array(3).fill([3, 0o100644]))

@@ -30,7 +30,7 @@ function SavingEditor(inputs: MarkdownEditorInputs) {
     <MarkdownEditorOfSize
       {...inputs}
       onUpdate={(update) => saver.save(update)}
-      onKeep={(update) => saver.keep(update)}
+      onSaveDraft={(update) => saver.saveDraft(update)}
       onFlush={() => saver.flush()}
       isIdle={() => saver.isIdle}
     />

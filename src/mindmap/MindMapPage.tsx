@@ -202,7 +202,7 @@ export function MindMapPage() {
       {dialog === 'templates' && <TemplateChooser onChoose={createFromTemplate} onClose={() => setDialog(null)} />}
       {dialog === 'import' && (
         <TextDialog
-          shelf="mindmap-outlines"
+          draftKey="mindmap-outlines"
           title={t('mindMap.enterMarkdown')}
           label={t('mindMap.outlineField')}
           placeholder={'# …\n## …\n- …'}

@@ -20,7 +20,7 @@ interface TextDialogProps {
   action: string
   failed?: string
   /** The store in which unsent text is kept, and the subject that it belongs to. */
-  shelf: string
+  draftKey: string
   about?: string
   /** `base` is the text with which editing started. */
   onSend(text: string, base: string): Promise<void> | void
@@ -37,7 +37,7 @@ export function TextDialog({
   text: shown,
   action,
   failed,
-  shelf,
+  draftKey: shelf,
   about,
   onSend,
   onClose,

@@ -40,8 +40,8 @@ export async function keepLists(workspaceId: string, lists: MapLists): Promise<v
   const key = listKey(workspaceId)
   const before = (await getMeta(key)) as MapLists | undefined
   const listed = new Set(lists.maps.map(({ id }) => id))
-  const gone = before?.maps.filter(({ id }) => !listed.has(id)) ?? []
-  await setMeta({ [key]: lists, ...Object.fromEntries(gone.map(({ id }) => [mapKey(id), null])) })
+  const deleted = before?.maps.filter(({ id }) => !listed.has(id)) ?? []
+  await setMeta({ [key]: lists, ...Object.fromEntries(deleted.map(({ id }) => [mapKey(id), null])) })
 }
 
 /** Reads the maps and folders of a space. `isCopy` marks local copies. */

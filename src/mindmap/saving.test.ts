@@ -34,8 +34,8 @@ const refusal = (status: number, code?: string) => new ApiError(String(status), 
 
 function write(text: string): MindMapDocument {
   const children = text.split(' ').map((part) => {
-    const [id = '', words = ''] = part.split(':')
-    return { id, text: words, children: [] }
+    const [id = '', text = ''] = part.split(':')
+    return { id, text, children: [] }
   })
   return { root: { id: 'root', text: 'Garden', children } }
 }
@@ -129,7 +129,7 @@ afterEach(async () => {
 
 it('sends unsent changes of this device at the start', async () => {
   const data = JSON.stringify(write('a:New'))
-  unsentMindMaps.keep(map.id, { title: 'Plans', workspaceId: null, data, version: 1, base: '' })
+  unsentMindMaps.save(map.id, { title: 'Plans', workspaceId: null, data, version: 1, base: '' })
   leave()
   mindMapSaving.resume()
   await pass(0)
@@ -273,7 +273,7 @@ it.each<[string, number, () => void]>([
   ['the page hears what others have written there', 775, () => changeElsewhere('a:theirs b:Peas')],
 ])('a map that is deleted here stays away, though %s', async (_, moment, happens) => {
   before = () => wait(100)
-  unsentMindMaps.keep(map.id, { ...map, data: JSON.stringify(write('a:left b:Peas')), base: map.data })
+  unsentMindMaps.save(map.id, { ...map, data: JSON.stringify(write('a:left b:Peas')), base: map.data })
   leave()
   happens()
   type('a:mine b:Peas')
@@ -322,7 +322,7 @@ it('reports a repeatedly rejected map only once', async () => {
 it('sends changes of several closed windows, even while the map is being edited', async () => {
   for (const text of ['a:BEANS b:Peas', 'a:Beans b:PEAS']) {
     const { title, workspaceId, data: base, version } = map
-    unsentMindMaps.keep(map.id, { title, workspaceId, data: JSON.stringify(write(text)), version, base })
+    unsentMindMaps.save(map.id, { title, workspaceId, data: JSON.stringify(write(text)), version, base })
     leave()
   }
   type('a:Beans b:Peas c:here')

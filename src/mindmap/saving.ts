@@ -101,7 +101,7 @@ function createMindMapSaving() {
     const { map, document, title = map.title, titleStep, baseTitle, writer, version, base, sent } = entry
     const data = JSON.stringify(document)
     const words = { title, titleStep, baseTitle, writer, workspaceId: map.workspaceId, data, version, base, sent }
-    entry.isKept = unsentMindMaps.keep(map.id, words)
+    entry.isKept = unsentMindMaps.save(map.id, words)
     keepDelay = Math.max(minKeepDelay, 20 * (performance.now() - begun))
   }
 
@@ -148,7 +148,7 @@ function createMindMapSaving() {
     clearTimeout(entry.timer)
     clearTimeout(entry.keepTimer)
     entries.delete(entry.map.id)
-    unsentMindMaps.drop(entry.map.id)
+    unsentMindMaps.delete(entry.map.id)
     // Several closed windows may have left changes of this map.
     if (unsentMindMaps.listOrphaned(entry.map.id).length > 0) resume()
   }
@@ -237,7 +237,7 @@ function createMindMapSaving() {
         version,
         base,
         sent = [],
-      } = left.words
+      } = left.content
       const document = parseMindMapData(data)
       if (!document || entries.has(left.id) || !unsentMindMaps.takeOver(left)) continue
       const map = { id: left.id, title, workspaceId }
@@ -277,7 +277,7 @@ function createMindMapSaving() {
     moveToPersonalSpace,
     /** Discards all changes of a deleted map. */
     forget(id: string) {
-      for (const left of unsentMindMaps.listOrphaned(id)) unsentMindMaps.drop(id, left)
+      for (const left of unsentMindMaps.listOrphaned(id)) unsentMindMaps.delete(id, left)
       const entry = entries.get(id)
       if (entry) end(entry)
     },

@@ -11,7 +11,7 @@ export function startMindMaps(): void {
     if (countUnsentMindMaps() > 0) load().then(({ mindMapSaving }) => mindMapSaving.resume(), console.error)
   })
   registerUnsentContent({
-    listPlaces: () => unsentMindMaps.list().map(({ words }) => words.workspaceId ?? personalWorkspace),
+    listPlaces: () => unsentMindMaps.list().map(({ content: words }) => words.workspaceId ?? personalWorkspace),
     load: async () => (await load()).mindMapSaving,
   })
 }

@@ -42,7 +42,9 @@ import { useNoteSelection } from './useNoteSelection'
 import { useSharedNoteIds } from './useSharedNoteIds'
 import { VirtualNoteList } from './VirtualNoteList'
 
-export const NoteCalendar = lazyComponent(async () => (await import('./NoteCalendar')).NoteCalendar, { isExtra: true })
+export const NoteCalendar = lazyComponent(async () => (await import('./NoteCalendar')).NoteCalendar, {
+  isOptional: true,
+})
 export const MoveNotesDialog = lazyDialog(async () => (await import('./dialogs/NotebookDialog')).MoveNotesDialog)
 const NotebookPickerDialog = lazyDialog(async () => (await import('./dialogs/NotebookDialog')).NotebookPickerDialog)
 export const RenameNoteDialog = lazyDialog(async () => (await import('./RenameNoteDialog')).RenameNoteDialog)

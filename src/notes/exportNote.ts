@@ -37,7 +37,7 @@ export async function exportNote(
 ): Promise<void> {
   const isPicture = format === 'png' || format === 'jpg'
   const said = isPicture ? asPicture() : isTree ? inTree(title) : inList(title)
-  await tell(said, async (onProgress) => writers[format](await loadLatestNote(id), onProgress))
+  await notify(said, async (onProgress) => writers[format](await loadLatestNote(id), onProgress))
 }
 
 interface Said {
@@ -74,7 +74,7 @@ function asPicture(): Said {
  * Runs an export and shows its messages. Missing content is reported instead of "complete"; a cancelled export shows no
  * message.
  */
-async function tell(said: Said, work: (onProgress: OnProgress) => Promise<boolean | 'cancelled'>): Promise<void> {
+async function notify(said: Said, work: (onProgress: OnProgress) => Promise<boolean | 'cancelled'>): Promise<void> {
   const running = said.running && toast.info(said.running, 0)
   const missing: string[] = []
   try {
@@ -96,8 +96,8 @@ async function writePdf(note: Note, onProgress: OnProgress): Promise<true | 'can
   const { ok, mode, error, failedResources = [], warnings = [] } = await exportSingleNoteAsPDF(note)
   if (!ok && mode !== 'canceled') throw new Error(error)
   const lost = failedResources.length
-  const told = lost > 0 ? [describeLostPictures(failedResources), ...warnings] : warnings
-  for (const message of told) onProgress({ phase: 'error', current: lost, total: lost, message })
+  const notified = lost > 0 ? [describeLostPictures(failedResources), ...warnings] : warnings
+  for (const message of notified) onProgress({ phase: 'error', current: lost, total: lost, message })
   return ok || 'cancelled'
 }
 
@@ -132,5 +132,5 @@ export async function printNote({ id }: Pick<Note, 'id'>): Promise<void> {
 }
 
 export async function exportFolder(notebook: NotebookExport): Promise<void> {
-  await tell(inTree(notebook.notebookName), (onProgress) => exportNotebook(notebook, onProgress))
+  await notify(inTree(notebook.notebookName), (onProgress) => exportNotebook(notebook, onProgress))
 }

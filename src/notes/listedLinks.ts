@@ -9,11 +9,11 @@ export function withTitlesOfNow(rows: NoteListItem[], findTitle = findListedTitl
   return rows.map((row) => {
     if (!row.links?.length) return row
     let [contentText, rest] = ['', row.contentText ?? '']
-    for (const [words, noteId] of row.links) {
-      const at = rest.indexOf(words)
+    for (const [text, noteId] of row.links) {
+      const at = rest.indexOf(text)
       if (at === -1) continue
-      contentText += rest.slice(0, at) + (titles.get(noteId) || findTitle(noteId) || words)
-      rest = rest.slice(at + words.length)
+      contentText += rest.slice(0, at) + (titles.get(noteId) || findTitle(noteId) || text)
+      rest = rest.slice(at + text.length)
     }
     contentText += rest
     return contentText === row.contentText ? row : { ...row, contentText }

@@ -15,7 +15,7 @@ const signs: Record<string, string> = { '&amp;': '&', '&lt;': '<', '&gt;': '>', 
 export function readMarkedText(html: string | null | undefined): TextPiece[] {
   if (html && marksAlone.test(html) && !otherSign.test(html)) {
     return html.split(/<\/?mark>/).flatMap((piece, index) => {
-      const text = piece.replace(/&(?:amp|lt|gt|quot);/g, (sign) => signs[sign] ?? sign)
+      const text = piece.replace(/&(?:amp|lt|gt|quot);/g, (character) => signs[character] ?? character)
       // After the split, marked text is at odd indexes.
       return text ? { text, isMarked: index % 2 === 1 } : []
     })

@@ -23,15 +23,15 @@ describe('overlapping loads', () => {
   afterEach(() => void vi.useRealTimers())
 
   function setUp() {
-    const told: string[] = []
+    const notified: string[] = []
     const start = Date.now()
-    const tell = (what: string) => told.push(`${what} ${Date.now() - start}`)
+    const notify = (what: string) => notified.push(`${what} ${Date.now() - start}`)
     const sink = {
-      begin: ({ requestId }: { requestId: number }) => tell(`begin ${requestId} at`),
-      show: (id: number) => tell(`show ${id} at`),
-      markSlow: (id: number) => tell(`slow ${id} at`),
-      finish: (id: number) => tell(`finish ${id} at`),
-      fail: (id: number, message: string) => tell(`fail ${id} ${message} at`),
+      begin: ({ requestId }: { requestId: number }) => notify(`begin ${requestId} at`),
+      show: (id: number) => notify(`show ${id} at`),
+      markSlow: (id: number) => notify(`slow ${id} at`),
+      finish: (id: number) => notify(`finish ${id} at`),
+      fail: (id: number, message: string) => notify(`fail ${id} ${message} at`),
     }
     const controller = new NoteLoadController()
     const options = (after: number, more: Partial<NoteLoadOptions> = {}): NoteLoadOptions => ({
@@ -42,21 +42,21 @@ describe('overlapping loads', () => {
       onSuccess: () => {},
       ...more,
     })
-    return { told, controller, options }
+    return { told: notified, controller, options }
   }
 
   it.each([
     ['a quick one shows no placeholder', 100, ['begin 1 at 0', 'finish 1 at 100']],
     ['a shown placeholder does not flash', 200, ['begin 1 at 0', 'show 1 at 150', 'finish 1 at 330']],
   ])('%s', async (_, after, expected) => {
-    const { told, controller, options } = setUp()
+    const { told: notified, controller, options } = setUp()
     void controller.run(options(after))
     await vi.advanceTimersByTimeAsync(1000)
-    expect(told).toEqual(expected)
+    expect(notified).toEqual(expected)
   })
 
   it('uses only the newest load, and ignores errors of older ones', async () => {
-    const { told, controller, options } = setUp()
+    const { told: notified, controller, options } = setUp()
     const onSuccess = vi.fn()
     const first = controller.run(options(50_000, { onSuccess }))
     const second = controller.run(options(20))
@@ -64,19 +64,19 @@ describe('overlapping loads', () => {
     expect(await first).toEqual({ status: 'cancelled' })
     expect((await second).status).toBe('success')
     expect(onSuccess).not.toHaveBeenCalled()
-    expect(told).toEqual(['begin 1 at 0', 'begin 2 at 0', 'finish 2 at 20'])
+    expect(notified).toEqual(['begin 1 at 0', 'begin 2 at 0', 'finish 2 at 20'])
   })
 
   it('fails after ten seconds, and can be retried', async () => {
-    const { told, controller, options } = setUp()
+    const { told: notified, controller, options } = setUp()
     expect(controller.retry()).toBeNull()
     void controller.run(options(0, { request: () => new Promise(() => {}) }))
     await vi.advanceTimersByTimeAsync(10_000)
-    expect(told.at(-1)).toMatch(/^fail 1 .+ at 10000$/)
+    expect(notified.at(-1)).toMatch(/^fail 1 .+ at 10000$/)
     void controller.retry()
-    expect(told.at(-1)).toBe('begin 2 at 10000')
+    expect(notified.at(-1)).toBe('begin 2 at 10000')
     controller.cancel()
-    expect(told.at(-1)).toBe('finish 2 at 10000')
+    expect(notified.at(-1)).toBe('finish 2 at 10000')
     expect(controller.retry()).toBeNull()
   })
 })

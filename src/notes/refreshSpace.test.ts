@@ -60,10 +60,10 @@ it('polls every 30 seconds in the desktop shell', async () => {
 })
 
 it('runs a manual refresh even during an automatic one, and notifies the page once', async () => {
-  const told: string[] = []
+  const notified: string[] = []
   const stops = [
-    on('sorna:workspace-refresh-applied', (detail) => told.push(detail?.reason ?? '')),
-    realtimeClient.on('notes:imported', ({ reason, source }) => told.push(`${source} ${reason}`)),
+    on('sorna:workspace-refresh-applied', (detail) => notified.push(detail?.reason ?? '')),
+    realtimeClient.on('notes:imported', ({ reason, source }) => notified.push(`${source} ${reason}`)),
   ]
   let finish = (_: typeof done) => {}
   syncNow.mockReturnValueOnce(
@@ -80,6 +80,6 @@ it('runs a manual refresh even during an automatic one, and notifies the page on
   finish(done)
   expect(await Promise.all([automatic, asked, askedAgain])).toEqual([done, done, done])
   expect(syncNow.mock.calls).toEqual([[{ isWished: false }], [{ isWished: true }]])
-  expect(told).toEqual(['workspace-refresh-bridge manual', 'manual'])
+  expect(notified).toEqual(['workspace-refresh-bridge manual', 'manual'])
   for (const end of stops) end()
 })

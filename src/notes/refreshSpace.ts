@@ -26,13 +26,13 @@ const usualDelay = 180
 const shortDelay = 60
 /** Milliseconds after a snapshot in which a refresh isn't announced again. */
 const maxSnapshotAge = 500
-let underWay: { reason: RefreshReason; result: Promise<SyncNowResult> } | null = null
+let running: { reason: RefreshReason; result: Promise<SyncNowResult> } | null = null
 let lastAutomaticAt = Number.NEGATIVE_INFINITY
 let lastSnapshotAt = Number.NEGATIVE_INFINITY
 const listeners = createListeners()
 
 export function useIsRefreshing(): boolean {
-  return useSyncExternalStore(listeners.add, () => underWay?.reason === 'manual')
+  return useSyncExternalStore(listeners.add, () => running?.reason === 'manual')
 }
 
 export function notifyKnowledgeTreeChanged(reason: string): void {
@@ -48,15 +48,15 @@ export async function refreshCurrentSpace(
   { notify = false, force = false } = {},
 ): Promise<SyncNowResult | null> {
   if (!getAuthToken()) return null
-  const isWished = reason === 'manual'
-  if (underWay && (!isWished || underWay.reason === 'manual')) return underWay.result
-  if (!isWished) {
+  const isManual = reason === 'manual'
+  if (running && (!isManual || running.reason === 'manual')) return running.result
+  if (!isManual) {
     if (!force && Date.now() - lastAutomaticAt < minGap) return null
     lastAutomaticAt = Date.now()
   }
-  const sync = () => syncNow({ isWished })
+  const sync = () => syncNow({ isWished: isManual })
   // A running refresh may have started before the change that the user is looking for, so another one follows it.
-  const result = underWay ? underWay.result.then(sync, sync) : sync()
+  const result = running ? running.result.then(sync, sync) : sync()
   const own = { reason, result }
   setUnderWay(own)
   try {
@@ -65,14 +65,14 @@ export async function refreshCurrentSpace(
     if (notify && ok) toast.success(t('tree.refreshed'))
     if (notify && !ok) toast.error(error && error !== 'offline' ? error : t('tree.refreshFailed'))
   } finally {
-    if (underWay === own) setUnderWay(null)
+    if (running === own) setUnderWay(null)
   }
   return result
 }
 
-function setUnderWay(next: typeof underWay): void {
-  underWay = next
-  listeners.tell()
+function setUnderWay(next: typeof running): void {
+  running = next
+  listeners.notify()
 }
 
 function announceRefresh(reason: RefreshReason | 'sync-snapshot'): void {
@@ -115,7 +115,7 @@ export function refreshOnReturn(): () => void {
 
   function heard(): void {
     lastSnapshotAt = Date.now()
-    announceRefresh(underWay?.reason ?? 'sync-snapshot')
+    announceRefresh(running?.reason ?? 'sync-snapshot')
   }
 
   on(SYNC_SNAPSHOT_APPLIED_EVENT, heard, signal)

@@ -19,7 +19,7 @@ const typingDelay = 700
  */
 export async function changeNoteText(noteId: string, change: (note: Note) => Change | null): Promise<void> {
   for (let attempt = 1; ; attempt += 1) {
-    const shown = await openNotes.settle(noteId)
+    const shown = await openNotes.flushEdits(noteId)
     if ((shown && !shown.isSaved) || isTextQueued(noteId)) {
       if (attempt < maxAttempts) {
         // The queued text may not be due for a while: send it now.

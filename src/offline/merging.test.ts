@@ -15,8 +15,8 @@ let server: TestServer
 
 const rich = (text: string) => {
   const content = text.split(' ').map((part) => {
-    const [blockId, words] = part.split(':')
-    return { type: 'paragraph', attrs: { blockId }, content: [{ type: 'text', text: words }] }
+    const [blockId, text] = part.split(':')
+    return { type: 'paragraph', attrs: { blockId }, content: [{ type: 'text', text }] }
   })
   return JSON.stringify({ type: 'doc', content })
 }

@@ -59,8 +59,8 @@ it('records the creation of a note after a lost response, and why its text was q
   server.notes.delete('new')
   await page.type({ ...note, version: 2 }, 'more words')
   const { new: lines = [] } = await page.readTrace()
-  const told = lines.map((line) => line.replace(/^\S+ \S+ | (own|queued|server|base)=\S+/g, ''))
-  expect(told).toEqual([
+  const notified = lines.map((line) => line.replace(/^\S+ \S+ | (own|queued|server|base)=\S+/g, ''))
+  expect(notified).toEqual([
     'queue.creates why=noAnswer',
     'queue.joinsCreate why=newNote',
     'save.waits',

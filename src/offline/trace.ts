@@ -45,8 +45,8 @@ let opening: Promise<IDBPDatabase<TraceSchema>> | null = null
  */
 export function traceStep(noteId: string, rule: Rule, facts: Facts = {}): void {
   try {
-    const told = Object.entries(facts).flatMap(([name, fact]) => describe(name, fact))
-    const line = [new Date().toISOString(), pageId.slice(0, 4), rule, ...told].join(' ')
+    const notified = Object.entries(facts).flatMap(([name, fact]) => describe(name, fact))
+    const line = [new Date().toISOString(), pageId.slice(0, 4), rule, ...notified].join(' ')
     waiting.push({ noteId, scope: getOfflineScope(), line })
     writing ??= writeWaiting()
   } catch (error) {

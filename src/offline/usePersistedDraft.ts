@@ -11,20 +11,20 @@ import { openUnsentStore } from './device/unsentStore'
  * Call `keep(null)` once the text is saved or discarded. `id`: the item that the text belongs to, if there are several.
  */
 export function usePersistedDraft<T>(name: string, id = ''): readonly [T | null, (words: T | null) => void] {
-  const shelf = openUnsentStore<T>(name)
+  const store = openUnsentStore<T>(name)
   const [known, setKnown] = useState(find)
   const current = known.id === id ? known : find()
   if (current !== known) setKnown(current)
 
   /** Returns this window's text, or that of a closed window. */
   function find(): { id: string; words: T | null } {
-    if (shelf.read(id) === null) shelf.listOrphaned(id).findLast((left) => shelf.takeOver(left))
-    return { id, words: shelf.read(id) }
+    if (store.read(id) === null) store.listOrphaned(id).findLast((left) => store.takeOver(left))
+    return { id, words: store.read(id) }
   }
 
   const keep = (words: T | null) => {
-    if (words === null) shelf.drop(id)
-    else shelf.keep(id, words)
+    if (words === null) store.delete(id)
+    else store.save(id, words)
     setKnown((before) => (before.id === id ? { id, words } : before))
   }
 

@@ -29,7 +29,7 @@ export function NotePanels({ note, controller }: Omit<NotePanelProps, 'onClose'>
     origin.current = getFocusTarget()
     await loadCode(async () => {
       // Panels show data from the server, so pending edits are saved first.
-      await Promise.all([panels[name as PanelOfPane].load(), controller.settle()])
+      await Promise.all([panels[name as PanelOfPane].load(), controller.flushEdits()])
       setOpenName(name as PanelOfPane)
     })
   })

@@ -51,7 +51,7 @@ function openPane(open = note('b')) {
       const controller = {
         note: state.activeNote,
         isOpenLocked: false,
-        settle: async () => void steps.push('saved'),
+        flushEdits: async () => void steps.push('saved'),
         unlockHere() {},
         applyFields: (fields: Partial<Note>) =>
           state.activeNote && app.setActiveNote({ ...state.activeNote, ...fields }),
@@ -107,7 +107,7 @@ it('reports when the server refuses to trash a note, and reloads the list', asyn
 it('saves pending text first, and applies only the changed field of a response everywhere', async () => {
   const pane = openPane()
   const before = openNotes
-  provideOpenNotes({ ...before, settle: async () => void steps.push('handed over') as never })
+  provideOpenNotes({ ...before, flushEdits: async () => void steps.push('handed over') as never })
   const stop = on('sorna:note-changed', (change) => steps.push(`told ${Object.keys(change ?? {}).join()}`))
   vi.spyOn(api, 'updateNote').mockImplementation(async (id, change) => {
     steps.push(Object.keys(change).join())

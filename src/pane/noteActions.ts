@@ -47,7 +47,7 @@ export function useNoteActions(currentController: NoteController): NoteActions {
       const { note, isOpenLocked } = controller
       if (!note || note.isLocked || note.isTrashed || isOpenLocked) return
       const neighbor = prefs.enableNoteTabs ? findNeighborTab(getState().openNoteTabs, note.id) : undefined
-      const saved = controller.settle()
+      const saved = controller.flushEdits()
       const goOnInList = preserveListFocus(note.id)
       app.setActiveNote(null)
       app.removeNoteFromList(note.id)

@@ -72,10 +72,10 @@ export function onPluginEvent<T>(plugin: string, event: string, listener: (detai
   let isCurrent = true
   let remove = () => {}
   async function follow(): Promise<void> {
-    function tell(detail: T): void {
+    function notify(detail: T): void {
       if (isCurrent) listener(detail)
     }
-    const handle = await withPlugin(plugin, (telling: TellingPlugin) => telling.addListener(event, tell))
+    const handle = await withPlugin(plugin, (telling: TellingPlugin) => telling.addListener(event, notify))
     remove = () => handle.remove()
     if (!isCurrent) remove()
   }

@@ -8,8 +8,8 @@ export interface SettledNote {
 
 interface OpenNotes {
   /** null if the note isn't open. */
-  settle(noteId: string): Promise<SettledNote | null>
-  settleAll(): Promise<unknown>
+  flushEdits(noteId: string): Promise<SettledNote | null>
+  flushAllEdits(): Promise<unknown>
   /**
    * Merges text that the server has added on request, such as a generated section. `askedAt`: time of the request, sent
    * after `settle`.
@@ -18,7 +18,11 @@ interface OpenNotes {
 }
 
 /** Access to the open notes for lower folders. Provided by the panes. */
-export let openNotes: OpenNotes = { settle: async () => null, settleAll: async () => {}, mergeAddition: () => {} }
+export let openNotes: OpenNotes = {
+  flushEdits: async () => null,
+  flushAllEdits: async () => {},
+  mergeAddition: () => {},
+}
 
 export function provideOpenNotes(own: OpenNotes): void {
   openNotes = own

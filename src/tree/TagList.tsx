@@ -17,7 +17,7 @@ import type { TreeVariant } from './useTreeNodes'
 const expandedKey = 'sorna-tags-expanded'
 const longPress = 500
 export const TagColorPicker = lazyComponent(async () => (await import('@/ui/TagColorPicker')).TagColorPicker, {
-  isExtra: true,
+  isOptional: true,
 })
 
 /** The tags of the space, at the bottom of the sidebar. */

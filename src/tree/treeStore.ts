@@ -47,7 +47,7 @@ export function createTreeStore() {
 
   function set(patch: Partial<TreeState>): void {
     state = { ...state, ...patch }
-    listeners.tell()
+    listeners.notify()
   }
 
   /** Clears the state if the account or space has changed. Returns whether it did. */

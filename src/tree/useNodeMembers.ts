@@ -65,8 +65,8 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
     return false
   }
 
-  const run = async (who: string, work: () => Promise<unknown>, failure: 'updateFailed' | 'removeFailed') => {
-    setBusy(who)
+  const run = async (userId: string, work: () => Promise<unknown>, failure: 'updateFailed' | 'removeFailed') => {
+    setBusy(userId)
     try {
       await work()
       void followInvitation()

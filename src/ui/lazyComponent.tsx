@@ -18,7 +18,7 @@ interface LazyOptions<T> {
   /** Shown above the loading and error states, for screens that cover all other navigation on phones. */
   WayOut?: ComponentType
   /** Optional content: shows nothing while loading and after a failure. */
-  isExtra?: boolean
+  isOptional?: boolean
   /** Replaces the error message, for places where it doesn't fit. */
   Failed?: ComponentType<T & { onRetry(): void }>
 }
@@ -28,7 +28,7 @@ interface LazyOptions<T> {
  */
 export function lazyComponent<T extends object>(
   fetchCode: () => Promise<ComponentType<T>>,
-  { Waiting = WaitingScreen, WayOut, isExtra, Failed }: LazyOptions<T> = {},
+  { Waiting = WaitingScreen, WayOut, isOptional, Failed }: LazyOptions<T> = {},
 ): LazyComponent<T> {
   let Loaded: ComponentType<T> | undefined
 
@@ -55,7 +55,7 @@ export function lazyComponent<T extends object>(
     }, [ask])
 
     if (Loaded) return <Loaded {...props} />
-    if (isExtra) return null
+    if (isOptional) return null
     if (state !== 'failed' && !WayOut) return <Waiting />
     if (Failed) return <Failed {...props} onRetry={ask} />
     return (

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { AiDiagnostics, AiReference, AiTurn } from '@/api/records'
+import { HttpError, type Localize, localizerFor } from '../../httpError'
 import { excerpt } from '../../notes/searchText'
-import { type Localize, localizerFor, Refusal } from '../../refusal'
 import type { Principal } from '../../types'
 import { latestTurns, questionMessages } from '../prompts'
 import { isTooLong, type Provider } from '../provider'
@@ -33,7 +33,7 @@ export function answerQuestion(
         }
         return
       } catch (error) {
-        if (error instanceof Refusal && error.status === 409) {
+        if (error instanceof HttpError && error.status === 409) {
           yield listSources(fitted.sources, question, localizerFor(request), error.code === 'AI_DISABLED')
           return
         }

@@ -98,7 +98,7 @@ export function createDocuments({ db, files, access, transaction }: Services) {
       .all(expression, ...values) as FoundDocument[]
     const found = new Map<string, FoundDocument>()
     for (const row of rows) {
-      if (!found.has(row.attachmentId) && access.heldOnFile(user, row.attachmentId) === 'download') {
+      if (!found.has(row.attachmentId) && access.fileRight(user, row.attachmentId) === 'download') {
         found.set(row.attachmentId, row)
       }
     }

@@ -1,10 +1,10 @@
 import type { FastifyRequest } from 'fastify'
 import { estimateTokens, truncateToTokenBudget } from '@/ai/text/tokens'
 import type { ContentFormat, ReliableContextMode } from '@/api/records'
+import { localizerFor, notFound } from '../../httpError'
 import { linkLabel } from '../../notes/links'
 import { titlesFor } from '../../notes/linkTitles'
 import { bestMatches, type IndexedText } from '../../notes/searchIndex'
-import { localizerFor, notFound } from '../../refusal'
 import type { Services } from '../../services'
 import type { SignedInUser, Space } from '../../types'
 import { type Piece, piecesOf } from '../index/pieces'
@@ -88,7 +88,7 @@ export function createEvidence(services: Services) {
 
   /** The searched notes as an SQL condition on `notes`. */
   function within(request: FastifyRequest, user: SignedInUser, space: Space, scope: EvidenceScope) {
-    const listed = access.listed(user, space, 'read', { locked: access.lockedFor(request, user) })
+    const listed = access.rowFilter(user, space, 'read', { locked: access.lockedFor(request, user) })
     const where = [listed.where, 'notes.isTrashed = 0']
     const values = [...listed.values]
     if (scope.notebookId) {
@@ -111,10 +111,10 @@ export function createEvidence(services: Services) {
   ): Promise<Evidence> {
     const user = auth.requireUser(request)
     services.documents.settle()
-    const say = localizerFor(request)
+    const localize = localizerFor(request)
     if (scope.mode === 'selection') {
       const passages = [{ place: 0, text: scope.selectedText ?? '' }]
-      const title = say(ways.selection)
+      const title = localize(ways.selection)
       return {
         sources: passages[0]?.text.trim() ? [{ kind: 'selection', id: '', title, passages, rankReason: title }] : [],
         retrieval: [title],
@@ -123,7 +123,7 @@ export function createEvidence(services: Services) {
     }
     if (scope.mode === 'current-note') {
       const { id, title, text } = readNote(request, user, scope.currentNoteId)
-      const way = say(ways.currentNote)
+      const way = localize(ways.currentNote)
       const passages = [{ place: 0, text }]
       return { sources: [{ kind: 'note', id, title, passages, rankReason: way }], retrieval: [way], isStale: false }
     }
@@ -149,14 +149,14 @@ export function createEvidence(services: Services) {
     add(near.map(({ noteId }) => noteId))
     const best = [...scores].sort((a, b) => b[1] - a[1]).slice(0, maxNotes)
     const retrieval = [
-      ...(byWords.length + found.size > 0 ? [say(ways.fullText)] : []),
-      ...(near.length > 0 ? [say(ways.vectors)] : []),
+      ...(byWords.length + found.size > 0 ? [localize(ways.fullText)] : []),
+      ...(near.length > 0 ? [localize(ways.vectors)] : []),
     ]
     // Without any match, unrelated notes aren't useful.
     if (best.length === 0 && nearest && !words.asksForAll(question)) return { sources: [], retrieval, isStale }
     if (best.length === 0) {
       const newest = findNewest(notes)
-      const way = say(ways.newest)
+      const way = localize(ways.newest)
       return {
         sources: quote(newest, titled, [], new Map(), () => way),
         retrieval: newest.length > 0 ? [way] : [],
@@ -167,13 +167,15 @@ export function createEvidence(services: Services) {
     const isByWords = new Set(byWords)
 
     function reason(id: string): string {
-      if (!isByWords.has(id)) return say(ways.meaning)
-      return say(places.has(id) ? ways.wordsAndMeaning : ways.words)
+      if (!isByWords.has(id)) return localize(ways.meaning)
+      return localize(places.has(id) ? ways.wordsAndMeaning : ways.words)
     }
 
     const sources = best.flatMap(([id]) => {
       const document = found.get(id)
-      return document ? quoteDocument(document, asked, say(ways.words)) : quote([id], titled, asked, places, reason)
+      return document
+        ? quoteDocument(document, asked, localize(ways.words))
+        : quote([id], titled, asked, places, reason)
     })
     for (const source of sources) source.score = scores.get(source.attachmentId ?? source.id)
     return { sources, retrieval, isStale }
@@ -228,7 +230,7 @@ export function createEvidence(services: Services) {
   }
 
   function readNote(request: FastifyRequest, user: SignedInUser, id = '') {
-    access.require(user, 'read', access.noteThing(id))
+    access.require(user, 'read', access.noteResource(id))
     services.documents.settle(id)
     const note = db
       .prepare(

@@ -2,10 +2,10 @@ import { parentPort, workerData } from 'node:worker_threads'
 import type { TitleOfNote } from '@/content/autoTitleLinks'
 import { noteLinkLabel } from '@/content/noteLink'
 import { messageOf } from '@/lib/errors'
+import { HttpError, type LocalizedText } from '../../httpError'
 import { titlesFor } from '../../notes/linkTitles'
 import type { IndexedText } from '../../notes/searchIndex'
 import { serverTimestamp } from '../../notes/time'
-import { type LocalizedText, Refusal } from '../../refusal'
 import { createAccess } from '../../rights/access'
 import { createSecrets } from '../../rights/secrets'
 import { createLruCache } from '../../scheduling/lruCache'
@@ -13,7 +13,7 @@ import type { Space } from '../../types'
 import { createConfiguration, type Endpoint } from '../configuration'
 import { textForModels, withTitles } from '../noteText'
 import { embedTexts } from '../provider'
-import type { IndexAnswer, IndexRequest, IndexRequests, IndexStatus, NearNote } from './messages'
+import type { IndexAnswer, IndexRequest, IndexRequests, IndexStatus, SimilarNote } from './messages'
 import { nearEnough, strangers, unrelatedDistance } from './nearness'
 import { type Piece, piecesOf } from './pieces'
 import { type Model, openVectorStore } from './store'
@@ -28,7 +28,7 @@ interface Worked {
   processing: number
   failures: number
   waitsUntil: number
-  trouble: LocalizedText | null
+  problem: LocalizedText | null
 }
 
 const { folder } = workerData as { folder: string }
@@ -80,14 +80,14 @@ function look(isAsked = false): void {
 
 /** Removes deleted and locked notes from the index. */
 function forgetGone(): void {
-  const gone = db
+  const deleted = db
     .prepare(
       `SELECT DISTINCT known.noteId FROM known LEFT JOIN notes ON notes.id = known.noteId
        WHERE notes.id IS NULL OR notes.isTrashed = 1 OR notes.notebookId IN (SELECT value FROM json_each(?))`,
     )
     .pluck()
-    .all(JSON.stringify([...access.closedFolders()])) as string[]
-  if (gone.length > 0) store.forgetNotes(gone)
+    .all(JSON.stringify([...access.lockedFolders()])) as string[]
+  if (deleted.length > 0) store.forgetNotes(deleted)
   const { changes } = db.prepare('DELETE FROM followed WHERE userId NOT IN (SELECT id FROM users)').run()
   if (changes > 0) forgetModels()
 }
@@ -122,16 +122,16 @@ async function work(follower: Follower): Promise<void> {
       const due = dueNotes(follower, maxTexts)
       if (due.length === 0) return
       state.processing = due.length
-      const titleOf = titlesFor({ db, access }, { id: follower.userId }, access.closedFolders(), noteLinkLabel)
+      const titleOf = titlesFor({ db, access }, { id: follower.userId }, access.lockedFolders(), noteLinkLabel)
       await embedNotes({ ...current, model: current.model, titleOf }, due)
-      Object.assign(state, { failures: 0, waitsUntil: 0, trouble: null })
+      Object.assign(state, { failures: 0, waitsUntil: 0, problem: null })
     }
   } catch (error) {
     if (ended.signal.aborted) return
-    if (!(error instanceof Refusal)) console.error('The search index:', error)
+    if (!(error instanceof HttpError)) console.error('The search index:', error)
     state.failures += 1
     state.waitsUntil = Date.now() + Math.min(maxDelay, minDelay * 2 ** (state.failures - 1))
-    state.trouble = error instanceof Refusal ? error.said : null
+    state.problem = error instanceof HttpError ? error.text : null
   } finally {
     state.isBusy = false
     state.processing = 0
@@ -157,8 +157,8 @@ function dueNotes(follower: Follower, limit: number): DueNote[] {
 
 /** The notes that may be sent to the provider: without trashed and locked ones. */
 function notesFor({ userId, workspaceId }: Space): { where: string; values: string[] } {
-  const { where, values } = access.listed({ id: userId }, { userId, workspaceId }, 'read', {
-    locked: access.closedFolders(),
+  const { where, values } = access.rowFilter({ id: userId }, { userId, workspaceId }, 'read', {
+    locked: access.lockedFolders(),
   })
   return { where: `${where} AND notes.isTrashed = 0`, values }
 }
@@ -181,7 +181,7 @@ function stateOf(modelId: number): Worked {
     processing: 0,
     failures: 0,
     waitsUntil: 0,
-    trouble: null,
+    problem: null,
   }
   working.set(modelId, known)
   return known
@@ -245,7 +245,7 @@ async function send(current: Current, plans: readonly Plan[]): Promise<void> {
     if (!isAboutTexts(error)) throw error
     // Sends the texts one by one to find the rejected one.
     if (plans.length > 1) for (const plan of plans) await send(current, [plan])
-    else if (plans[0]) refuse(model.id, plans[0].note, error.said)
+    else if (plans[0]) refuse(model.id, plans[0].note, error.text)
     return
   }
   for (const { note, pieces, missing: own } of plans) {
@@ -255,8 +255,8 @@ async function send(current: Current, plans: readonly Plan[]): Promise<void> {
 }
 
 /** Whether the provider has rejected the texts themselves. */
-function isAboutTexts(error: unknown): error is Refusal {
-  return error instanceof Refusal && [400, 413, 422].includes(Number(error.details.upstreamStatus))
+function isAboutTexts(error: unknown): error is HttpError {
+  return error instanceof HttpError && [400, 413, 422].includes(Number(error.details.upstreamStatus))
 }
 
 function refuse(modelId: number, note: DueNote, { en, zh }: LocalizedText): void {
@@ -300,18 +300,18 @@ function lacksSome(modelId: number, { where, values }: IndexRequests['search']['
        WHERE ${isMissing} AND ${where}
          AND COALESCE(notes.notebookId, '') NOT IN (SELECT value FROM json_each(@closed)) LIMIT 1`,
     )
-    .get({ modelId, closed: JSON.stringify([...access.closedFolders()]) }, ...values)
+    .get({ modelId, closed: JSON.stringify([...access.lockedFolders()]) }, ...values)
 }
 
 /** The provider's reason for rejecting one of the notes. */
 function whyRefused(modelId: number, where: string, values: readonly string[]): LocalizedText | null {
-  const said = db
+  const message = db
     .prepare(
       `SELECT refused.en, refused.zh FROM refused JOIN notes ON notes.id = refused.noteId
        WHERE refused.modelId = @modelId AND refused.version = ${version} AND ${where} LIMIT 1`,
     )
     .get({ modelId }, ...values) as LocalizedText | undefined
-  return said ?? null
+  return message ?? null
 }
 
 const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['asks']) => unknown } = {
@@ -334,7 +334,7 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
        WHERE modelId = @modelId AND noteId IN (SELECT id FROM notes WHERE ${where})`,
     ).run({ modelId: model.id }, ...values)
     forgetModels()
-    Object.assign(stateOf(model.id), { failures: 0, waitsUntil: 0, trouble: null })
+    Object.assign(stateOf(model.id), { failures: 0, waitsUntil: 0, problem: null })
     look(true)
     return null
   },
@@ -347,7 +347,7 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
     const { vector, apart } = await measure(endpoint, name, text)
     const found = store.nearest(model, vector, notes)
     const limit = found[0] ? nearEnough(found[0].distance, apart) : 0
-    const near = new Map<string, NearNote>()
+    const near = new Map<string, SimilarNote>()
     for (const { noteId, hash, distance } of found) {
       if (distance > limit) break
       const note = near.get(noteId) ?? { noteId, hashes: [] }
@@ -372,7 +372,7 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
          FROM notes LEFT JOIN known ON known.modelId = @modelId AND known.noteId = notes.id WHERE ${where}`,
       )
       .get({ modelId, ...times() }, ...values) as { total: number; indexed: number; failed: number; due: number }
-    const { processing, trouble } = stateOf(modelId)
+    const { processing, problem } = stateOf(modelId)
     const due = isFollowed ? counts.due : 0
     return {
       dimension: model?.dimension ?? 0,
@@ -382,7 +382,7 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
       processing: Math.min(processing, due),
       pending: Math.max(0, due - processing),
       lastIndexedAt: model?.lastIndexedAt ?? null,
-      trouble: trouble ?? (counts.failed > 0 ? whyRefused(modelId, where, values) : null),
+      problem: problem ?? (counts.failed > 0 ? whyRefused(modelId, where, values) : null),
     }
   },
 

@@ -1,4 +1,4 @@
-import type { LocalizedText } from '../../refusal'
+import type { LocalizedText } from '../../httpError'
 
 export interface IndexRequests {
   /** Starts to index a space, and rebuilds existing vectors. */
@@ -6,7 +6,7 @@ export interface IndexRequests {
   search: {
     asks: { userId: string; question: string; notes: { where: string; values: string[] } }
     /** `isStale`: some of these notes aren't indexed yet and are only found by the full-text search. */
-    gives: { near: NearNote[]; isStale: boolean }
+    gives: { near: SimilarNote[]; isStale: boolean }
   }
   status: { asks: { userId: string; workspaceId: string | null }; gives: IndexStatus }
   /** Settings have changed, so the indexer should check immediately. */
@@ -25,7 +25,7 @@ export interface IndexAnswer {
 }
 
 /** A note similar to the question, with its most similar pieces. */
-export interface NearNote {
+export interface SimilarNote {
   noteId: string
   hashes: string[]
 }
@@ -39,5 +39,5 @@ export interface IndexStatus {
   failed: number
   lastIndexedAt: string | null
   /** The reason if indexing is paused. */
-  trouble: LocalizedText | null
+  problem: LocalizedText | null
 }

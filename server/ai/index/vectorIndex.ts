@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { getLoadablePath } from 'sqlite-vec'
 import type { AiReliableStatus } from '@/api/records'
-import type { Localize, LocalizedText } from '../../refusal'
+import type { Localize, LocalizedText } from '../../httpError'
 import type { Secrets } from '../../rights/secrets'
 import type { Access, Database, Principal, Space } from '../../types'
 import { createConfiguration } from '../configuration'
@@ -30,7 +30,7 @@ const emptyStatus: IndexStatus = {
   processing: 0,
   failed: 0,
   lastIndexedAt: null,
-  trouble: null,
+  problem: null,
 }
 
 const unsupported = {
@@ -124,10 +124,10 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
     const index =
       isUsable && hasIndex()
         ? await callWorker('status', { userId: user.id, workspaceId: space.workspaceId }).catch(() => {
-            return { ...withoutIndex(user, space, isUsable), trouble: cannotOpen }
+            return { ...withoutIndex(user, space, isUsable), problem: cannotOpen }
           })
         : withoutIndex(user, space, isUsable)
-    const problem = unavailable ?? index.trouble
+    const problem = unavailable ?? index.problem
     return {
       enabled: !!settings.isEnabled,
       provider: active?.provider ?? '',
@@ -157,8 +157,8 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
 
   /** The status without an index. Locked notes are never indexed and therefore not counted. */
   function withoutIndex(user: Pick<Principal, 'id'>, space: Space, isUsable: boolean): IndexStatus {
-    const locked = isUsable ? access.closedFolders() : undefined
-    const { where, values } = access.listed(user, space, 'read', { locked })
+    const locked = isUsable ? access.lockedFolders() : undefined
+    const { where, values } = access.rowFilter(user, space, 'read', { locked })
     const total = db
       .prepare(`SELECT COUNT(*) FROM notes WHERE ${where} AND isTrashed = 0`)
       .pluck()

@@ -9,11 +9,11 @@ import { inheritedFilesFrom } from '../../files/fileUses'
 import { mediaEnding, mediaTypeOf } from '../../files/mediaType'
 import { createPendingFiles } from '../../files/pendingFiles'
 import { type Archive, ArchiveError, openZip } from '../../files/zip'
+import { HttpError, invalid, type Localize, serverError } from '../../httpError'
 import { findNote, type StoredNote, saveText } from '../../notes/notes'
 import { serverTimestamp } from '../../notes/time'
 import { spaceFilter, spaceValue } from '../../notes/tree'
 import { beginVersion } from '../../notes/versions'
-import { invalid, type Localize, Refusal, serverError } from '../../refusal'
 import { localDay } from '../../requests/clientTime'
 import { convertText } from '../../scheduling/contentWorker'
 import { createFairSemaphore } from '../../scheduling/fairQueue'
@@ -24,14 +24,14 @@ import { type ImportContext, type ImportedNote, storeImportedNotes } from '../no
 import { stateOf } from '../package/read'
 import { type Favorite, readFavorites } from './read'
 
-interface FavoritesOrder {
+interface FavoritesImportOptions {
   user: SignedInUser
   space: Resource
   config: WechatImportConfig
   isDryRun: boolean
   /** Time zone of the client, for folders by year. */
   zone: string
-  say: Localize
+  localize: Localize
 }
 
 /** Favorites per transaction. */
@@ -48,25 +48,25 @@ const toHtml = createWorkQueue<{ favorite: Favorite; places: ReadonlyMap<string,
 export function importFavorites(
   context: ImportContext,
   incoming: IncomingFile,
-  order: FavoritesOrder,
+  options: FavoritesImportOptions,
   onProgress: OnProgress,
 ): Promise<WechatImportReport> {
-  return withSlot(order.user.id, () => importNow(context, incoming, order, onProgress))
+  return withSlot(options.user.id, () => importNow(context, incoming, options, onProgress))
 }
 
 async function importNow(
   context: ImportContext,
   incoming: IncomingFile,
-  order: FavoritesOrder,
+  options: FavoritesImportOptions,
   onProgress: OnProgress,
 ): Promise<WechatImportReport> {
-  const path = join(context.services.files.folder, incoming.place)
+  const path = join(context.services.files.folder, incoming.relativePath)
   try {
     const archive = await openZip(path)
     try {
-      const favorites = await readFavorites(archive, context.services.turns, order.user.id)
-      const report = await describe(context, archive, favorites, order)
-      return order.isDryRun ? report : await store(context, archive, favorites, order, report, onProgress)
+      const favorites = await readFavorites(archive, context.services.scheduler, options.user.id)
+      const report = await describe(context, archive, favorites, options)
+      return options.isDryRun ? report : await store(context, archive, favorites, options, report, onProgress)
     } finally {
       archive.close()
     }
@@ -82,9 +82,9 @@ async function describe(
   context: ImportContext,
   archive: Archive,
   favorites: readonly Favorite[],
-  order: FavoritesOrder,
+  options: FavoritesImportOptions,
 ): Promise<WechatImportReport> {
-  const origin = originFinder(context, order)
+  const origin = originFinder(context, options)
   const types: Record<string, number> = {}
   const paths = new Set<string>()
   let available = 0
@@ -104,7 +104,7 @@ async function describe(
       }
     }
   }
-  await context.services.turns.inPortions(order.user.id, favorites, (portion) => portion.forEach(count))
+  await context.services.scheduler.runInPortions(options.user.id, favorites, (portion) => portion.forEach(count))
   const hasTags = favorites.some(({ tags }) => tags.length > 0)
   const noTags = { en: 'The package contains no tags.', zh: '数据包中不包含标签信息' }
   return {
@@ -116,7 +116,7 @@ async function describe(
       mediaMissing: missing,
       mediaBytes: [...paths].reduce((sum, path) => sum + (archive.entries.get(path)?.size ?? 0), 0),
     },
-    warnings: order.config.preserveTags && !hasTags && favorites.length > 0 ? [order.say(noTags)] : [],
+    warnings: options.config.preserveTags && !hasTags && favorites.length > 0 ? [options.localize(noTags)] : [],
     items: [],
   }
 }
@@ -130,7 +130,7 @@ interface Origin {
 /** Finds the note that an earlier import into this space has created, unless it is in the trash. */
 function originFinder(
   { services: { db } }: ImportContext,
-  { space }: FavoritesOrder,
+  { space }: FavoritesImportOptions,
 ): (favorite: Favorite) => Origin | undefined {
   const find = db.prepare(
     `SELECT notes.id AS noteId, sourceState, storedState FROM import_origins JOIN notes ON notes.id = substr(node, 6)
@@ -146,13 +146,13 @@ async function store(
   context: ImportContext,
   archive: Archive,
   favorites: readonly Favorite[],
-  order: FavoritesOrder,
+  options: FavoritesImportOptions,
   { stats, warnings }: WechatImportReport,
   onProgress: OnProgress,
 ): Promise<WechatImportReport> {
-  const { config, say } = order
+  const { config, localize } = options
   const chosen = favorites.filter(({ type }) => config.selectedTypes.includes(type))
-  const origin = originFinder(context, order)
+  const origin = originFinder(context, options)
   const items: WechatImportItem[] = []
   let attachments = 0
   let first: number | undefined
@@ -161,7 +161,7 @@ async function store(
     for (const [index, favorite] of chosen.slice(at, at + portion).entries()) {
       const item: WechatImportItem = {
         externalId: favorite.id,
-        title: favorite.title || say({ en: 'Untitled favorite', zh: '未命名收藏' }),
+        title: favorite.title || localize({ en: 'Untitled favorite', zh: '未命名收藏' }),
         status: 'imported',
       }
       items.push(item)
@@ -171,7 +171,7 @@ async function store(
         0,
       )
       if (lost > 0) {
-        const text = say({ en: `Missing files: ${lost}`, zh: `缺失 ${lost} 个媒体文件` })
+        const text = localize({ en: `Missing files: ${lost}`, zh: `缺失 ${lost} 个媒体文件` })
         if (!config.continueOnMissingMedia) {
           Object.assign(item, { status: 'failed', error: text })
           continue
@@ -181,15 +181,15 @@ async function store(
       const known = config.duplicateStrategy === 'duplicate' ? undefined : origin(favorite)
       if (!known) added.push({ favorite, place: at + index, item })
       else if (config.duplicateStrategy === 'skip' || known.sourceState === favorite.state) item.status = 'skipped'
-      else attachments += await updateNote(context, archive, favorite, known, order, item)
+      else attachments += await updateNote(context, archive, favorite, known, options, item)
     }
     if (added.length === 0) continue
     try {
-      const stored = await add(context, archive, added, order, { first, room: chosen.length - at })
+      const stored = await add(context, archive, added, options, { first, room: chosen.length - at })
       attachments += stored.attachments
       first ??= stored.first
     } catch (error) {
-      for (const { item } of added) fail(item, error, say)
+      for (const { item } of added) fail(item, error, localize)
     }
   }
   const count = (status: WechatImportItem['status']) => items.filter((item) => item.status === status).length
@@ -213,12 +213,12 @@ async function add(
   context: ImportContext,
   archive: Archive,
   added: { favorite: Favorite; place: number; item: WechatImportItem }[],
-  { user, space, config, zone, say }: FavoritesOrder,
+  { user, space, config, zone, localize }: FavoritesImportOptions,
   { first, room }: { first?: number; room: number },
 ): Promise<{ attachments: number; first?: number }> {
   const importedFiles = await bringMedia(context, archive, added)
   try {
-    const root = config.rootNotebookName.trim() || say({ en: 'WeChat Favorites', zh: '微信收藏' })
+    const root = config.rootNotebookName.trim() || localize({ en: 'WeChat Favorites', zh: '微信收藏' })
     const notes: ImportedNote[] = []
     const kept: typeof added = []
     for (const one of added) {
@@ -236,9 +236,9 @@ async function add(
           ...(first !== undefined && { sortOrder: first + place }),
         })
         kept.push(one)
-        reportDamaged(favorite, importedFiles, item, say)
+        reportDamaged(favorite, importedFiles, item, localize)
       } catch (error) {
-        fail(item, error, say)
+        fail(item, error, localize)
       }
     }
     if (notes.length === 0) {
@@ -271,7 +271,7 @@ async function updateNote(
   archive: Archive,
   favorite: Favorite,
   known: Origin,
-  { user, say }: FavoritesOrder,
+  { user, localize }: FavoritesImportOptions,
   item: WechatImportItem,
 ): Promise<number> {
   const { services, library } = context
@@ -284,7 +284,7 @@ async function updateNote(
   }
 
   function keep(): number {
-    const text = say({ en: 'The note was edited here and stays as it is.', zh: '笔记已在本地修改，保持不变' })
+    const text = localize({ en: 'The note was edited here and stays as it is.', zh: '笔记已在本地修改，保持不变' })
     item.status = 'skipped'
     item.warnings = [...(item.warnings ?? []), text]
     return 0
@@ -299,7 +299,7 @@ async function updateNote(
       if (!note) return undefined
       for (const file of importedFiles.files) file.record(user, { noteId: note.id })
       createPendingFiles(services).confirm(importedFiles.files.map(({ id }) => id))
-      const summary = say({ en: 'WeChat favorites', zh: '微信收藏导入' })
+      const summary = localize({ en: 'WeChat favorites', zh: '微信收藏导入' })
       beginVersion(services, note, 'edit', summary)
       const origin = inheritedFilesFrom(
         text.content,
@@ -316,12 +316,12 @@ async function updateNote(
     const actor = { id: user.id, connectionId: null }
     realtime.publishNoteUpdated(saved, actor)
     library.tellListed(actor, saved)
-    reportDamaged(favorite, importedFiles, item, say)
+    reportDamaged(favorite, importedFiles, item, localize)
     if (item.status === 'imported') item.status = 'updated'
     return importedFiles.files.length
   } catch (error) {
     await importedFiles.discard()
-    fail(item, error, say)
+    fail(item, error, localize)
     return 0
   }
 }
@@ -368,14 +368,19 @@ function bringMedia(
 }
 
 /** Adds a warning for files that are in the package, but can't be read. */
-function reportDamaged({ parts }: Favorite, { failed }: ImportedFiles, item: WechatImportItem, say: Localize): void {
+function reportDamaged(
+  { parts }: Favorite,
+  { failed }: ImportedFiles,
+  item: WechatImportItem,
+  localize: Localize,
+): void {
   const count = parts.flatMap(({ media }) => media).filter(({ path }) => failed.includes(path)).length
   if (count === 0) return
-  const text = say({ en: `Damaged files: ${count}`, zh: `${count} 个媒体文件已损坏` })
+  const text = localize({ en: `Damaged files: ${count}`, zh: `${count} 个媒体文件已损坏` })
   Object.assign(item, { status: 'partial', warnings: [...(item.warnings ?? []), text] })
 }
 
-function fail(item: WechatImportItem, error: unknown, say: Localize): void {
-  if (!(error instanceof Refusal)) console.error('A favorite could not be imported:', error)
-  Object.assign(item, { status: 'failed', error: say(error instanceof Refusal ? error.said : serverError) })
+function fail(item: WechatImportItem, error: unknown, localize: Localize): void {
+  if (!(error instanceof HttpError)) console.error('A favorite could not be imported:', error)
+  Object.assign(item, { status: 'failed', error: localize(error instanceof HttpError ? error.text : serverError) })
 }

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { JSONParser } from '@streamparser/json'
 import { isTimeWithinReach } from '@/lib/dateKeys'
 import type { Archive } from '../../files/zip'
-import { invalid, type Refusal } from '../../refusal'
+import { type HttpError, invalid } from '../../httpError'
 import { createJsonMeter } from '../../requests/json'
 import type { Scheduler } from '../../scheduling/scheduler'
 import { type Json, listOf, nameIn, textOf } from '../looseJson'
@@ -84,8 +84,8 @@ interface List {
 type Schedule = <T>(piece: () => T) => Promise<T>
 
 /** Throws a `Refusal` that names the kind of archive if it has no favorites. */
-export async function readFavorites(archive: Archive, turns: Scheduler, userId: string): Promise<Favorite[]> {
-  const schedule: Schedule = (piece) => turns.inTurn(userId, piece)
+export async function readFavorites(archive: Archive, scheduler: Scheduler, userId: string): Promise<Favorite[]> {
+  const schedule: Schedule = (piece) => scheduler.runTask(userId, piece)
   const names = [...archive.entries.keys()]
   for (const name of names.filter((one) => /(?:^|\/)messages\.json$/.test(one))) {
     const entry = archive.entries.get(name)
@@ -114,7 +114,7 @@ export async function readFavorites(archive: Archive, turns: Scheduler, userId: 
   throw await refusalFor(archive, names)
 }
 
-async function refusalFor(archive: Archive, names: readonly string[]): Promise<Refusal> {
+async function refusalFor(archive: Archive, names: readonly string[]): Promise<HttpError> {
   const refuse = (en: string, zh: string) => invalid(en, zh, 'OTHER_PACKAGE')
   if (names.some((name) => name.endsWith('messages.html'))) {
     return refuse(

@@ -67,10 +67,10 @@ function historyToHtml(xml: string, depth = 0): string {
       const texts = [field('datatitle'), field('datadesc')].filter(
         (one, index, all) => one && all.indexOf(one) === index,
       )
-      const said = /^https?:\/\//i.test(link)
+      const message = /^https?:\/\//i.test(link)
         ? `<p><a href="${escapeHtml(link)}">${escapeHtml(texts.join(' ') || link)}</a></p>`
         : paragraphs([kinds[type], ...texts, place].filter(Boolean).join('\n'))
-      const all = said + (inside || '')
+      const all = message + (inside || '')
       return all && `${author && `<p><strong>${escapeHtml(author)}</strong></p>`}<blockquote>${all}</blockquote>`
     })
     .join('')

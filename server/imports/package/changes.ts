@@ -26,9 +26,9 @@ export function recorder(db: Database, batchId: string): (change: Change) => voi
     'INSERT INTO import_changes (batchId, position, kind, thing, before, after) VALUES (?, ?, ?, ?, ?, ?)',
   )
   let position = 0
-  return ({ kind, thing, before, after }) => {
+  return ({ kind, thing: key, before, after }) => {
     position += 1
-    insert.run(batchId, position, kind, thing, before && deflateSync(JSON.stringify(before)), JSON.stringify(after))
+    insert.run(batchId, position, kind, key, before && deflateSync(JSON.stringify(before)), JSON.stringify(after))
   }
 }
 

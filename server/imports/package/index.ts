@@ -8,19 +8,19 @@ import type { PackageImportPreview } from '@/api/routes/packageImports'
 import type { OnProgress } from '@/lib/transferProgress'
 import { openWorkFolder } from '../../exports/workFolder'
 import { createPendingFiles } from '../../files/pendingFiles'
+import { errorTextOf, HttpError } from '../../httpError'
 import type { Library } from '../../notes/library'
-import { indexRest } from '../../notes/searchIndex'
+import { indexPendingNotes } from '../../notes/searchIndex'
 import { serverTimestamp } from '../../notes/time'
-import { errorTextOf, Refusal } from '../../refusal'
 import { createFairSemaphore } from '../../scheduling/fairQueue'
 import type { Services } from '../../services'
-import { inspectMembers, openedFolders, type PackageOrder } from './members'
+import { inspectMembers, openFolderWarnings, type PackageImportOptions } from './members'
 import { findOrigins, type Plan, planImport } from './plan'
 import { checkFiles, type OpenedPackage, openPackage } from './read'
 import { createHistory } from './undo'
 import { writePackage } from './write'
 
-export type { PackageOrder } from './members'
+export type { PackageImportOptions } from './members'
 
 /** Imports packages: validates them, plans the changes, and stores all or none of them. `history` can undo imports. */
 export function createPackageImports(services: Services, library: Library) {
@@ -34,58 +34,68 @@ export function createPackageImports(services: Services, library: Library) {
   indexInBackground()
 
   function indexInBackground(): void {
-    indexRest(db).catch((error) => {
+    indexPendingNotes(db).catch((error) => {
       if (db.open) console.error('Search does not know all notes yet:', error)
     })
   }
 
-  /** Writes an upload to the disk, and returns its path for `take` or `drop`. */
+  /** Writes an upload to the disk, and returns its path for `importPackage` or `discard`. */
   async function receive(stream: Readable): Promise<string> {
     const path = join(workFolder, `${randomUUID()}.zip`)
     try {
       await pipeline(stream, createWriteStream(path, { mode: 0o600 }))
       return path
     } catch (error) {
-      await drop(path)
+      await discard(path)
       throw error
     }
   }
 
-  const drop = (path: string) => rm(path, { force: true })
+  const discard = (path: string) => rm(path, { force: true })
 
   /** Previews or imports an uploaded package, and deletes the upload. */
-  function take(path: string, order: PackageOrder, onProgress: OnProgress): Promise<PackageImportPreview> {
-    return withSlot(order.user.id, () => processZip(path, order, onProgress))
+  function importPackage(
+    path: string,
+    options: PackageImportOptions,
+    onProgress: OnProgress,
+  ): Promise<PackageImportPreview> {
+    return withSlot(options.user.id, () => processZip(path, options, onProgress))
   }
 
-  async function processZip(path: string, order: PackageOrder, onProgress: OnProgress): Promise<PackageImportPreview> {
+  async function processZip(
+    path: string,
+    options: PackageImportOptions,
+    onProgress: OnProgress,
+  ): Promise<PackageImportPreview> {
     try {
-      const opened = await openPackage(path, join(workFolder, randomUUID()), order.say, onProgress)
+      const opened = await openPackage(path, join(workFolder, randomUUID()), options.localize, onProgress)
       try {
-        return order.dryRun ? await preview(opened, order, onProgress) : await runImport(opened, order, onProgress)
+        return options.dryRun
+          ? await preview(opened, options, onProgress)
+          : await runImport(opened, options, onProgress)
       } finally {
         await opened.close()
       }
     } finally {
-      await drop(path)
+      await discard(path)
     }
   }
 
   async function preview(
     opened: OpenedPackage,
-    order: PackageOrder,
+    options: PackageImportOptions,
     onProgress: OnProgress,
   ): Promise<PackageImportPreview> {
-    await checkFiles(opened, order.say, onProgress)
-    const plan = planImport(library, opened, order)
-    plan.warnings.push(...openedFolders(library, opened, plan.steps.values(), order))
-    return describeImport(opened, order, plan)
+    await checkFiles(opened, options.localize, onProgress)
+    const plan = planImport(library, opened, options)
+    plan.warnings.push(...openFolderWarnings(library, opened, plan.steps.values(), options))
+    return describeImport(opened, options, plan)
   }
 
-  async function runImport(opened: OpenedPackage, order: PackageOrder, onProgress: OnProgress) {
-    const { user, space, mode, mappings } = order
+  async function runImport(opened: OpenedPackage, options: PackageImportOptions, onProgress: OnProgress) {
+    const { user, space, mode, mappings } = options
     const [first] = opened.errors
-    if (first) throw new Refusal(400, 'PACKAGE_DAMAGED', { en: first, zh: first }, { errors: opened.errors })
+    if (first) throw new HttpError(400, 'PACKAGE_DAMAGED', { en: first, zh: first }, { errors: opened.errors })
     const { packageKind, sourceInstanceId, exportBatchId } = opened.manifest
     const batchId = randomUUID()
     db.prepare(
@@ -103,9 +113,9 @@ export function createPackageImports(services: Services, library: Library) {
       sourceInstanceId: sourceInstanceId || null,
       exportBatchId: exportBatchId || null,
     })
-    const plan = await writePackage(services, library, pendingFiles, opened, order, batchId, onProgress).catch(
+    const plan = await writePackage(services, library, pendingFiles, opened, options, batchId, onProgress).catch(
       async (error: unknown) => {
-        await history.giveUp(user, batchId, order.say, errorTextOf(error)).catch((rollbackError) => {
+        await history.giveUp(user, batchId, options.localize, errorTextOf(error)).catch((rollbackError) => {
           console.error('A failed import will be rolled back at the next start:', rollbackError)
         })
         throw error
@@ -115,10 +125,10 @@ export function createPackageImports(services: Services, library: Library) {
     realtime.publishNotesImported(space, 'notes-imported')
     if (mappings && space.workspaceId) realtime.publishWorkspaceUpdated(space.workspaceId)
     indexInBackground()
-    return { ...describeImport(opened, order, plan), importBatch: { id: batchId } }
+    return { ...describeImport(opened, options, plan), importBatch: { id: batchId } }
   }
 
-  function describeImport(opened: OpenedPackage, order: PackageOrder, plan: Plan): PackageImportPreview {
+  function describeImport(opened: OpenedPackage, options: PackageImportOptions, plan: Plan): PackageImportPreview {
     const { packageKind, formatVersion, schemaVersion, exportedAt, sourceInstanceId } = opened.manifest
     return {
       success: true,
@@ -126,7 +136,7 @@ export function createPackageImports(services: Services, library: Library) {
       warnings: [...opened.warnings, ...plan.warnings],
       conflicts: plan.conflicts,
       conflictCount: plan.conflictCount,
-      strategy: order.mode === 'merge' || order.mode === 'sync' ? order.mode : 'copy',
+      strategy: options.mode === 'merge' || options.mode === 'sync' ? options.mode : 'copy',
       counts: plan.counts,
       package: {
         packageKind,
@@ -136,22 +146,22 @@ export function createPackageImports(services: Services, library: Library) {
         sourceInstanceId,
         counts: opened.manifest.counts,
         formatStats: opened.manifest.formatStats,
-        sync: describeSync(opened, order),
-        permissions: inspectMembers(library, opened, order, plan.raised),
+        sync: describeSync(opened, options),
+        permissions: inspectMembers(library, opened, options, plan.raised),
       },
     }
   }
 
-  function describeSync(opened: OpenedPackage, { space, say }: PackageOrder) {
+  function describeSync(opened: OpenedPackage, { space, localize }: PackageImportOptions) {
     const origins = findOrigins(library, opened, { space })
     const linkedResources = opened.nodes.filter(({ record }) => origins.has(record.id)).length
     if (linkedResources > 0) return { available: true, linkedResources }
-    const reason = say({
+    const reason = localize({
       en: 'Nothing from this package has been imported into this space yet.',
       zh: '目标空间中还没有从该数据包来源导入过的内容',
     })
     return { available: false, reason, linkedResources }
   }
 
-  return { receive, drop, take, history }
+  return { receive, discard, importPackage, history }
 }

@@ -1,17 +1,17 @@
 import type { WorkspaceRole } from '@/api/routes/accounts'
 import type { PackagePermissionInspection, PackagePrincipal, PackageWarning } from '@/api/routes/packageImports'
 import { groupBy } from '@/lib/groupBy'
+import { isUuid, type Localize, type LocalizedText } from '../../httpError'
 import type { Library } from '../../notes/library'
 import { serverTimestamp } from '../../notes/time'
 import type { PackageNotebook, PackagePermissions } from '../../packageFormat'
-import { isUuid, type Localize, type LocalizedText } from '../../refusal'
 import { holds } from '../../rights/access'
 import type { Database, NodeKey, Principal, Resource, Right, SignedInUser } from '../../types'
 import type { Change } from './changes'
-import type { ImportOrder, Step } from './plan'
+import type { ImportOptions, Step } from './plan'
 import type { OpenedPackage } from './read'
 
-export interface PackageOrder extends ImportOrder {
+export interface PackageImportOptions extends ImportOptions {
   dryRun: boolean
   /** Account ids by the members' ids in the package. undefined: members aren't restored. */
   mappings: Readonly<Record<string, unknown>> | undefined
@@ -34,7 +34,7 @@ const grantable: readonly (Right | 'none')[] = ['none', 'read', 'comment', 'writ
 export function inspectMembers(
   { db, access }: Library,
   { permissions, nodes }: Pick<OpenedPackage, 'permissions' | 'nodes'>,
-  { user, space, say }: { user: SignedInUser; space: Resource; say: Localize },
+  { user, space, localize }: { user: SignedInUser; space: Resource; localize: Localize },
   raised: number,
 ): PackagePermissionInspection {
   if (!permissions) return { included: false }
@@ -42,14 +42,14 @@ export function inspectMembers(
   const { principals, notebookGrants } = permissions
   const reason =
     space.workspaceId === null
-      ? say({ en: 'A personal space has no members.', zh: '个人空间没有成员，不能恢复权限' })
+      ? localize({ en: 'A personal space has no members.', zh: '个人空间没有成员，不能恢复权限' })
       : !access.may(user, 'manage', space)
-        ? say({
+        ? localize({
             en: 'Only those who manage the workspace can restore members.',
             zh: '只有工作区管理者可以恢复成员与权限',
           })
         : raised > 0
-          ? say(tooDeepForMembers)
+          ? localize(tooDeepForMembers)
           : undefined
   const shutOut = groupBy(
     notebookGrants.filter(({ right }) => right === 'none'),
@@ -92,11 +92,11 @@ export function inspectMembers(
 }
 
 /** Warnings for folders that will be open to more users than in the source. */
-export function openedFolders(
+export function openFolderWarnings(
   { db, access }: Library,
   { permissions }: Pick<OpenedPackage, 'permissions'>,
   steps: Iterable<Step>,
-  { user, space, say, mode, dryRun, mappings }: PackageOrder,
+  { user, space, localize, mode, dryRun, mappings }: PackageImportOptions,
 ): PackageWarning[] {
   const isClosedHere = db.prepare(
     `SELECT 1 FROM notebooks WHERE id = substr(@key, length('notebook:') + 1) AND (passwordHash IS NOT NULL
@@ -114,7 +114,10 @@ export function openedFolders(
     const names = folders.slice(0, maxNamed).map(({ name }) => name)
     if (names.length === 0) return []
     const rest = folders.length > maxNamed ? ` +${folders.length - maxNamed}` : ''
-    const message = say({ en: `${en} “${names.join('”, “')}”${rest}`, zh: `${zh}「${names.join('」「')}」${rest}` })
+    const message = localize({
+      en: `${en} “${names.join('”, “')}”${rest}`,
+      zh: `${zh}「${names.join('」「')}」${rest}`,
+    })
     return [{ type, message }]
   }
 
@@ -183,12 +186,12 @@ interface MembersPlan {
   /** Grants on new nodes. Stored in the same transaction as the node, which is therefore never open to others. */
   onNew: ReadonlyMap<NodeKey, readonly Grant[]>
   /** Grants on existing nodes. These only ever add rights. */
-  onExisting: { thing: Resource; grant: Grant }[]
+  onExisting: { resource: Resource; grant: Grant }[]
 }
 
 /** The resource for a node of the package, existing or to be created. */
 interface Arrived {
-  thing: Resource & { node: NodeKey }
+  resource: Resource & { node: NodeKey }
   /** For new resources: the nearest existing node above. undefined: the resource exists already. */
   above?: NodeKey | null
 }
@@ -225,24 +228,24 @@ export function planMembers(
   const onExisting: MembersPlan['onExisting'] = []
   for (const { sourceUserId, sourceId, right, ...may } of grants) {
     const userId = accountOf(sourceUserId)
-    const { thing, above } = find(String(sourceId)) ?? {}
+    const { resource, above } = find(String(sourceId)) ?? {}
     // Grants never apply to the importing user, who could lose access.
-    if (!userId || userId === user.id || !thing || !grantable.includes(right)) continue
+    if (!userId || userId === user.id || !resource || !grantable.includes(right)) continue
     const grant: Grant = {
       userId,
-      node: thing.node,
+      node: resource.node,
       right,
       mayDownload: may.mayDownload ? 1 : 0,
       mayReshare: may.mayReshare ? 1 : 0,
     }
     if (above !== undefined) {
       if (above && access.isShutOut(userId, above)) continue
-      const own = onNew.get(thing.node) ?? []
+      const own = onNew.get(resource.node) ?? []
       own.push(grant)
-      onNew.set(thing.node, own)
+      onNew.set(resource.node, own)
     } else if (!known.has(userId) && right !== 'none') {
       // The rights of current members on existing nodes stay as they are.
-      onExisting.push({ thing, grant })
+      onExisting.push({ resource, grant })
     }
   }
   return { members, onNew, onExisting }
@@ -266,10 +269,10 @@ export function addMember(
     'SELECT 1 FROM node_grants WHERE userId = ? AND node IN (SELECT value FROM json_each(?)) LIMIT 1',
   )
   const wanted = onExisting.filter(
-    ({ thing, grant }) =>
-      !findGrant.get(grant.userId, JSON.stringify(access.pathOf(thing.node))) &&
+    ({ resource, grant }) =>
+      !findGrant.get(grant.userId, JSON.stringify(access.pathOf(resource.node))) &&
       grant.right !== 'none' &&
-      !holds(access.heldOn({ id: grant.userId }, thing)?.right, grant.right),
+      !holds(access.rightsOn({ id: grant.userId }, resource)?.right, grant.right),
   )
   // Stored after all checks, so that one grant of the package doesn't prevent another.
   for (const { grant } of wanted) {

@@ -19,7 +19,8 @@ let photo: Attachment
 let teamId: string
 let folders = 0
 
-const make = async <T>(path: string, body: object, who = ann) => (await who.ask<T>(path, { method: 'POST', body })).body
+const make = async <T>(path: string, body: object, visitor = ann) =>
+  (await visitor.ask<T>(path, { method: 'POST', body })).body
 const save = async (note: Pick<Note, 'id'>, text: string) => {
   const { version } = (await ann.ask<Note>(`/notes/${note.id}`)).body
   const body = { content: text, contentText: text, version }

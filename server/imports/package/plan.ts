@@ -5,17 +5,17 @@ import type {
   PackageImportMode,
   PackageWarning,
 } from '@/api/routes/packageImports'
+import type { Localize } from '../../httpError'
 import type { StoredNotebook } from '../../notes/folderFields'
 import { findNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
 import { isSameSpace, maxDepth, notebookKey, noteKey, pathOf } from '../../notes/tree'
 import type { PackageFile } from '../../packageFormat'
-import type { Localize } from '../../refusal'
 import { shortName } from '../../requests/input'
 import type { NodeKey, Resource, SignedInUser } from '../../types'
 import { folderStateOf, type OpenedPackage, type PackageNode, stateOf } from './read'
 
-export interface ImportOrder {
+export interface ImportOptions {
   user: SignedInUser
   space: Resource
   /** The folder for new nodes. undefined: the top level. */
@@ -23,7 +23,7 @@ export interface ImportOrder {
   mode: PackageImportMode
   /** Ids of folders that the user hasn't unlocked. */
   locked: ReadonlySet<string>
-  say: Localize
+  localize: Localize
 }
 
 /**
@@ -64,9 +64,9 @@ interface Origin {
 }
 
 /** Plans an import without writing. Used for the preview, and again in the transaction of the import. */
-export function planImport(library: Library, opened: OpenedPackage, order: ImportOrder): Plan {
+export function planImport(library: Library, opened: OpenedPackage, options: ImportOptions): Plan {
   const { db, access } = library
-  const { user, mode, locked, say } = order
+  const { user, mode, locked, localize } = options
   const steps = new Map<NodeKey, Step>()
   const conflicts: PackageConflictEntry[] = []
   let conflictCount = 0
@@ -84,11 +84,11 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
     attachments: 0,
     tags: 0,
   }
-  const origins = mode === 'sync' ? findOrigins(library, opened, order) : new Map<string, Origin>()
+  const origins = mode === 'sync' ? findOrigins(library, opened, options) : new Map<string, Origin>()
   /** The nodes to create, with their level and parent. */
   const created = new Map<NodeKey, { level: number; parent: NodeKey | null }>()
-  const root = mode === 'sync' ? null : (order.target?.node ?? null)
-  const takenAt = takenNames(library, order)
+  const root = mode === 'sync' ? null : (options.target?.node ?? null)
+  const takenAt = takenNames(library, options)
   const openParents = new Map<NodeKey, boolean>()
   const levelsHere = new Map<NodeKey | null, number>()
   let skipped = 0
@@ -109,7 +109,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
 
   /** Whether the user may add nodes below an existing one. */
   function isOpen(parent: NodeKey): boolean {
-    const known = openParents.get(parent) ?? access.may(user, 'write', { ...order.space, node: parent })
+    const known = openParents.get(parent) ?? access.may(user, 'write', { ...options.space, node: parent })
     openParents.set(parent, known)
     return known
   }
@@ -200,7 +200,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
     steps.set(node.key, above?.action === 'skip' ? skip(node) : planned(node, above?.key ?? root))
   }
   if (skipped > 0) {
-    const message = say({
+    const message = localize({
       en: `Skipped, because their folder here is locked or read-only: ${skipped}.`,
       zh: `有 ${skipped} 项内容所在的本地文件夹已锁定或你没有写入权限，已跳过`,
     })
@@ -208,7 +208,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
   }
 
   if (raised > 0) {
-    const message = say({
+    const message = localize({
       en: `Folders and notes can lie in each other up to ${maxDepth} levels deep. What lies deeper comes into the last of them: ${raised}.`,
       zh: `文件夹和笔记最多可嵌套 ${maxDepth} 层，更深的内容将放入最后一层：${raised} 项`,
     })
@@ -265,7 +265,7 @@ const nameOf = (node: PackageNode) => (node.kind === 'note' ? node.record.title 
 export function findOrigins(
   { db }: Library,
   { manifest }: Pick<OpenedPackage, 'manifest'>,
-  { space }: Pick<ImportOrder, 'space'>,
+  { space }: Pick<ImportOptions, 'space'>,
 ): Map<string, Origin> {
   if (!manifest.sourceInstanceId) return new Map()
   const rows = db
@@ -281,7 +281,7 @@ export function findOrigins(
 }
 
 /** Finds free names below existing nodes. Ignores nodes that the user can't see, so that names don't reveal them. */
-function takenNames({ db, access }: Library, { user, space, locked }: ImportOrder) {
+function takenNames({ db, access }: Library, { user, space, locked }: ImportOptions) {
   const known = new Map<string, ReturnType<typeof readNames>>()
   const inSight = new Map<PackageNode['kind'], ReadonlySet<string>>()
   const owner = space.workspaceId === null ? 'workspaceId IS NULL AND userId = ?' : 'workspaceId = ?'
@@ -294,7 +294,7 @@ function takenNames({ db, access }: Library, { user, space, locked }: ImportOrde
 
   function readInSight(kind: PackageNode['kind']): ReadonlySet<string> {
     const table = `${kind}s`
-    const { where, values } = access.listed(user, space, 'read', { table })
+    const { where, values } = access.rowFilter(user, space, 'read', { table })
     const ids = db.prepare(`SELECT id FROM ${table} WHERE ${where}`).pluck()
     return new Set(ids.all(...values) as string[])
   }

@@ -15,6 +15,7 @@ import type { OnProgress } from '@/lib/transferProgress'
 import { createYieldToMain } from '@/lib/yieldToMain'
 import { filesNamedIn } from '../../files/fileUses'
 import { type Archive, ArchiveError, openZip } from '../../files/zip'
+import { HttpError, invalid, isUuid, type Localize } from '../../httpError'
 import { contentOf, type FolderContent } from '../../notes/folderFields'
 import { maxShortIcon } from '../../notes/folders'
 import { noteFieldsOf, orderFieldsOf } from '../../notes/noteFields'
@@ -32,7 +33,6 @@ import {
   type PackageTag,
   permissionsFile,
 } from '../../packageFormat'
-import { invalid, isUuid, type Localize, Refusal } from '../../refusal'
 import { anyLength, flagOf, type Input, inputOf, numberOf, shortName, textOf, textsOf } from '../../requests/input'
 import { parseJson } from '../../requests/json'
 import type { NodeKey } from '../../types'
@@ -91,7 +91,7 @@ const maxAtOnce = 2 ** 22
 export async function openPackage(
   path: string,
   folder: string,
-  say: Localize,
+  localize: Localize,
   onProgress: OnProgress = () => {},
 ): Promise<OpenedPackage> {
   const archive = await openZip(path).catch(async (error: unknown) => {
@@ -102,7 +102,7 @@ export async function openPackage(
   const warnings: PackageWarning[] = []
 
   function addError(en: string, zh: string): void {
-    if (errors.length < maxErrors) errors.push(say({ en, zh }))
+    if (errors.length < maxErrors) errors.push(localize({ en, zh }))
   }
 
   async function close(): Promise<void> {
@@ -125,7 +125,7 @@ export async function openPackage(
       (input) => {
         const note = noteOf(input)
         if (!fitsNote(note.content)) {
-          const { en, zh } = textTooLong(note.title).said
+          const { en, zh } = textTooLong(note.title).text
           addError(en, zh)
         }
         return headOf(note)
@@ -151,7 +151,7 @@ export async function openPackage(
       if (isMissing) {
         missing += 1
         if (missing > maxWarnings) continue
-        const message = say({
+        const message = localize({
           en: `Attachment “${filename}” is missing from the package. Its note keeps the link.`,
           zh: `附件「${filename}」在数据包中缺失，笔记会保留原链接`,
         })
@@ -160,7 +160,7 @@ export async function openPackage(
     }
     if (missing > maxWarnings) {
       const rest = missing - maxWarnings
-      const message = say({
+      const message = localize({
         en: `More attachments are missing from the package: ${rest}.`,
         zh: `另有 ${rest} 个附件在数据包中缺失`,
       })
@@ -203,7 +203,7 @@ async function beginsAsArchive(path: string): Promise<boolean> {
 }
 
 /** Verifies the content of all files, for the preview. */
-export async function checkFiles(opened: OpenedPackage, say: Localize, onProgress: OnProgress): Promise<void> {
+export async function checkFiles(opened: OpenedPackage, localize: Localize, onProgress: OnProgress): Promise<void> {
   let current = 0
   for (const { id, filename, sha256, isMissing } of opened.files.values()) {
     onProgress({ phase: 'check', current, total: opened.files.size, message: filename })
@@ -221,7 +221,7 @@ export async function checkFiles(opened: OpenedPackage, say: Localize, onProgres
         },
       )
     if (!isWhole) {
-      opened.errors.push(say({ en: `The attachment “${filename}” is damaged.`, zh: `附件「${filename}」已损坏` }))
+      opened.errors.push(localize({ en: `The attachment “${filename}” is damaged.`, zh: `附件「${filename}」已损坏` }))
     }
   }
 }
@@ -367,7 +367,7 @@ function recordIn<T extends { id: string }>(written: unknown, read: (input: Inpu
     const record = read(inputOf(written))
     return isUuid(record.id) ? { ...record, id: record.id.toLowerCase() } : undefined
   } catch (error) {
-    if (error instanceof Refusal) return undefined
+    if (error instanceof HttpError) return undefined
     throw error
   }
 }
@@ -535,16 +535,16 @@ function sortNodes(
   return [...nodes.values()].sort((a, b) => a.depth - b.depth || a.record.sortOrder - b.record.sortOrder)
 }
 
-const noPackage = (): Refusal => invalid('This file is no Sorna package.', '该文件不是 Sorna 数据包', 'NOT_A_PACKAGE')
+const noPackage = (): HttpError => invalid('This file is no Sorna package.', '该文件不是 Sorna 数据包', 'NOT_A_PACKAGE')
 
-function tooMuch(): Refusal {
-  return new Refusal(413, 'PACKAGE_TOO_LARGE', {
+function tooMuch(): HttpError {
+  return new HttpError(413, 'PACKAGE_TOO_LARGE', {
     en: 'The package contains too many notes to import at once. Please export it in parts.',
     zh: '数据包中的笔记过多，无法一次导入，请分批导出',
   })
 }
 
-function damaged(): Refusal {
+function damaged(): HttpError {
   return invalid(
     'The package is damaged or incomplete. Please download or export it again.',
     '数据包已损坏或不完整，请重新下载或导出',

@@ -1,6 +1,7 @@
 import type { ImportBatch, PackageReport } from '@/api/routes/packageImports'
 import { removeDeletedFiles } from '../../files/attachments'
 import { isFileInUse } from '../../files/fileUses'
+import { forbidden, HttpError, type Localize, type LocalizedText, notFound } from '../../httpError'
 import { writeFolderContent } from '../../notes/folderFields'
 import { findNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
@@ -8,7 +9,6 @@ import { deleteNote, type NoteFields, type StoredNote, saveText } from '../../no
 import { serverTimestamp } from '../../notes/time'
 import { notebookKey, noteKey, promoteChildren } from '../../notes/tree'
 import { beginVersion } from '../../notes/versions'
-import { forbidden, type Localize, type LocalizedText, notFound, Refusal } from '../../refusal'
 import { parseStoredJson } from '../../requests/json'
 import { createInvitationLimits } from '../../rights/invitationLimits'
 import type { Services } from '../../services'
@@ -39,7 +39,7 @@ const maxNamed = 100
 
 /** Lists the packages that a user has imported, and undoes imports. */
 export function createHistory(services: Services, library: Library) {
-  const { db, transaction, realtime, turns } = services
+  const { db, transaction, realtime, scheduler } = services
   const cached = withStatementCache(library)
   const limits = createInvitationLimits(services)
   const activeUndos = new Set<string>()
@@ -71,9 +71,9 @@ export function createHistory(services: Services, library: Library) {
     return row
   }
 
-  function get(user: Principal, id: string, say: Localize): ImportBatch {
+  function get(user: Principal, id: string, localize: Localize): ImportBatch {
     const { userId: _, counts, result, ...row } = rowOf(user, id)
-    const undo = undoOf(row, activeUndos.has(id), say)
+    const undo = undoOf(row, activeUndos.has(id), localize)
     return { ...row, counts: parseStoredJson(counts), result: parseStoredJson<PackageReport>(result), undo }
   }
 
@@ -81,33 +81,35 @@ export function createHistory(services: Services, library: Library) {
    * Undoes an import completely. Throws without changing anything if its records were changed since. Runs in several
    * transactions: records that are changed in the meantime stay, and are listed in the report.
    */
-  async function undo(user: SignedInUser, id: string, say: Localize): Promise<ImportBatch> {
+  async function undo(user: SignedInUser, id: string, localize: Localize): Promise<ImportBatch> {
     const batch = rowOf(user, id)
-    const { available, reason = '' } = undoOf(batch, activeUndos.has(id), say)
-    if (!available) throw new Refusal(409, 'UNDO_UNAVAILABLE', { en: reason, zh: reason })
+    const { available, reason = '' } = undoOf(batch, activeUndos.has(id), localize)
+    if (!available) throw new HttpError(409, 'UNDO_UNAVAILABLE', { en: reason, zh: reason })
     activeUndos.add(id)
     try {
       const conflicts = await findConflicts(user, batch)
       if (conflicts.length > 0) {
-        const said = {
+        const message = {
           en: 'Some content was changed after the import, so nothing was undone.',
           zh: '导入后已有新的本地修改，未执行撤销',
         }
-        throw new Refusal(409, 'UNDO_CONFLICT', said, { conflicts: conflicts.map((conflict) => say(conflict)) })
+        throw new HttpError(409, 'UNDO_CONFLICT', message, {
+          conflicts: conflicts.map((conflict) => localize(conflict)),
+        })
       }
       db.prepare("UPDATE import_batches SET status = 'running' WHERE id = ?").run(id)
-      await revertAll(user, batch, say)
+      await revertAll(user, batch, localize)
     } finally {
       activeUndos.delete(id)
     }
-    return get(user, id, say)
+    return get(user, id, localize)
   }
 
   async function findConflicts(user: Principal, { id, workspaceId = null }: StoredBatch): Promise<LocalizedText[]> {
     const conflicts: LocalizedText[] = []
     let below: number | undefined
     do {
-      below = await turns.inTurn(user.id, () => {
+      below = await scheduler.runTask(user.id, () => {
         const changes = lastChanges(cached.db, id, maxAtOnce, below)
         for (const change of changes) {
           // The user may have lost the right to manage members since the import.
@@ -126,18 +128,18 @@ export function createHistory(services: Services, library: Library) {
   function objectionsTo(
     user: Principal,
     batchId: string,
-    { kind, thing, before, after }: StoredChange,
+    { kind, thing: key, before, after }: StoredChange,
     { isRollback, kept }: Pick<UndoProgress, 'isRollback' | 'kept'> = { isRollback: false, kept: new Set() },
   ): LocalizedText[] {
     if (kind !== 'note' && kind !== 'notebook') return []
-    const here = kind === 'note' ? library.find(thing) : findNotebook(cached.db, thing)
+    const here = kind === 'note' ? library.find(key) : findNotebook(cached.db, key)
     // A deleted node is only a conflict if its former text has to be restored.
     if (!here) {
-      const said = {
+      const message = {
         en: 'Content that the import updated has been deleted.',
         zh: '导入时更新过的内容已被删除',
       }
-      return before ? [said] : []
+      return before ? [message] : []
     }
     const objections: LocalizedText[] = []
     const object = (en: string, zh: string) => objections.push({ en, zh })
@@ -148,15 +150,15 @@ export function createHistory(services: Services, library: Library) {
       object(`“${name}” has been changed since.`, `「${name}」在导入后被修改`)
     } else if (here.treeParent !== after.treeParent) {
       object(`“${name}” has been moved since.`, `「${name}」在导入后被移动`)
-    } else if (findLater.get(thing, batchId, batchId)) {
+    } else if (findLater.get(key, batchId, batchId)) {
       object(
         `A later import has changed “${name}”. Undo that one first.`,
         `之后的导入更新了「${name}」，请先撤销那次导入`,
       )
     }
     if (before) return objections
-    if (isNote && isCommented.get(thing)) object(`“${name}” has comments.`, `「${name}」已有评论`)
-    if (isNote && isShared.get(thing)) object(`“${name}” has share links.`, `「${name}」已有分享链接`)
+    if (isNote && isCommented.get(key)) object(`“${name}” has comments.`, `「${name}」已有评论`)
+    if (isNote && isShared.get(key)) object(`“${name}” has share links.`, `「${name}」已有分享链接`)
     const inside = findInside.all({ key: here.node }) as { id: string; name: string; node: NodeKey }[]
     for (const { id, name: itsName, node } of inside) {
       if (kept.has(id) || isOwn.get(id, batchId)) continue
@@ -170,7 +172,12 @@ export function createHistory(services: Services, library: Library) {
    * Reverts the changes of an import, newest first, in several transactions. Also used for imports that failed, and for
    * imports and undos that a restart has interrupted. `error`: why the import failed.
    */
-  async function revertAll(user: Principal, batch: StoredBatch, say: Localize, error?: LocalizedText): Promise<void> {
+  async function revertAll(
+    user: Principal,
+    batch: StoredBatch,
+    localize: Localize,
+    error?: LocalizedText,
+  ): Promise<void> {
     const { id, workspaceId = null } = batch
     const progress: UndoProgress = {
       isRollback: error !== undefined,
@@ -181,13 +188,13 @@ export function createHistory(services: Services, library: Library) {
     }
     let isDone = false
     while (!isDone) {
-      isDone = await turns.inTurn(user.id, () =>
+      isDone = await scheduler.runTask(user.id, () =>
         transaction(() => {
           const changes = lastChanges(cached.db, id, maxAtOnce)
           for (const change of changes) revertChange(user, batch, change, progress)
           const last = changes.at(-1)
           if (last) dropChanges.run(id, last.position)
-          else settle(id, progress, say, error)
+          else settle(id, progress, localize, error)
           return !last
         }),
       )
@@ -200,10 +207,10 @@ export function createHistory(services: Services, library: Library) {
     realtime.publishNotesImported(space, 'import-undone')
   }
 
-  function settle(id: string, { stays }: UndoProgress, say: Localize, error: LocalizedText | undefined): void {
+  function settle(id: string, { stays }: UndoProgress, localize: Localize, error: LocalizedText | undefined): void {
     const { result } = findBatch.get(id) as StoredBatch
-    const report = error ? { errors: [{ message: say(error) }] } : parseStoredJson<PackageReport>(result)
-    const warnings = stays.map((said) => ({ type: 'kept', message: say(said) }))
+    const report = error ? { errors: [{ message: localize(error) }] } : parseStoredJson<PackageReport>(result)
+    const warnings = stays.map((message) => ({ type: 'kept', message: localize(message) }))
     db.prepare('UPDATE import_batches SET status = ?, undoneAt = ?, result = ? WHERE id = ?').run(
       error ? 'failed' : 'undone',
       error ? null : serverTimestamp(),
@@ -218,25 +225,25 @@ export function createHistory(services: Services, library: Library) {
     change: StoredChange,
     progress: UndoProgress,
   ): void {
-    const { kind, thing, before, after } = change
+    const { kind, thing: key, before, after } = change
     const { db } = cached
     if (kind === 'member') {
-      if (workspaceId) removeMember(thing, workspaceId, before, after)
+      if (workspaceId) removeMember(key, workspaceId, before, after)
     } else if (kind === 'grant') {
-      const [userId, node] = thing.split(' ')
+      const [userId, node] = key.split(' ')
       // Exclusions stay until their node is deleted.
       if (after.right === 'none') return
       db.prepare('DELETE FROM node_grants WHERE userId = ? AND node = ? AND right = ?').run(userId, node, after.right)
     } else if (kind === 'file') {
       // Other notes may use the file by now.
-      if (!isFileInUse(db, thing)) db.prepare('DELETE FROM attachments WHERE id = ?').run(thing)
+      if (!isFileInUse(db, key)) db.prepare('DELETE FROM attachments WHERE id = ?').run(key)
     } else if (kind === 'tag') {
-      db.prepare('DELETE FROM tags WHERE id = ? AND id NOT IN (SELECT tagId FROM note_tags)').run(thing)
+      db.prepare('DELETE FROM tags WHERE id = ? AND id NOT IN (SELECT tagId FROM note_tags)').run(key)
     } else {
       const objections = objectionsWhile(user, batchId, change, progress)
       if (!objections) revertNode(user, change, progress)
       else {
-        progress.kept.add(thing)
+        progress.kept.add(key)
         progress.stays.push(...objections.slice(0, maxNamed - progress.stays.length))
       }
     }
@@ -253,14 +260,14 @@ export function createHistory(services: Services, library: Library) {
       const objections = objectionsTo(user, batchId, change, progress)
       if (objections.length > 0) return objections
     } catch (error) {
-      if (!(error instanceof Refusal)) throw error
-      return [error.said]
+      if (!(error instanceof HttpError)) throw error
+      return [error.text]
     }
     const isFolder = change.kind === 'notebook' && !change.before
     return isFolder && findInside.get({ key: notebookKey(change.thing) }) ? [] : undefined
   }
 
-  function revertNode(user: Principal, { kind, thing, before }: StoredChange, progress: UndoProgress): void {
+  function revertNode(user: Principal, { kind, thing: nodeKey, before }: StoredChange, progress: UndoProgress): void {
     const { db } = cached
     const origin = before?.origin as Record<'sourceState' | 'storedState', string> | undefined
     const keepOrigin = (key: NodeKey) =>
@@ -269,7 +276,7 @@ export function createHistory(services: Services, library: Library) {
         .prepare('UPDATE import_origins SET sourceState = ?, storedState = ? WHERE node = ?')
         .run(origin.sourceState, origin.storedState, key)
     if (kind === 'note' && before) {
-      const note = library.find(thing) as StoredNote
+      const note = library.find(nodeKey) as StoredNote
       beginVersion(library, note, 'edit')
       const { addedTags, origin: _, version, ...text } = before
       saveText(library, user, note, text as NoteFields, note.version)
@@ -277,22 +284,22 @@ export function createHistory(services: Services, library: Library) {
       db.prepare(
         `UPDATE import_changes SET after = json_set(after, '$.version', ?)
          WHERE kind = 'note' AND thing = ? AND json_extract(after, '$.version') = ?`,
-      ).run(note.version, thing, version ?? null)
+      ).run(note.version, nodeKey, version ?? null)
       for (const tagId of addedTags as string[]) {
-        db.prepare('DELETE FROM note_tags WHERE noteId = ? AND tagId = ?').run(thing, tagId)
+        db.prepare('DELETE FROM note_tags WHERE noteId = ? AND tagId = ?').run(nodeKey, tagId)
       }
-      keepOrigin(noteKey(thing))
+      keepOrigin(noteKey(nodeKey))
       progress.restored.push(note)
     } else if (kind === 'note') {
-      deleteNote(db, thing)
-      progress.gone.push(thing)
+      deleteNote(db, nodeKey)
+      progress.gone.push(nodeKey)
     } else if (before) {
-      writeFolderContent(db, thing, before)
-      keepOrigin(notebookKey(thing))
+      writeFolderContent(db, nodeKey, before)
+      keepOrigin(notebookKey(nodeKey))
     } else {
       // The folder only contains deleted nodes now.
-      promoteChildren(db, notebookKey(thing))
-      db.prepare('DELETE FROM notebooks WHERE id = ?').run(thing)
+      promoteChildren(db, notebookKey(nodeKey))
+      db.prepare('DELETE FROM notebooks WHERE id = ?').run(nodeKey)
     }
   }
 
@@ -312,8 +319,8 @@ export function createHistory(services: Services, library: Library) {
   }
 
   /** Rolls back a failed import. */
-  async function giveUp(user: Principal, id: string, say: Localize, error: LocalizedText): Promise<void> {
-    await revertAll(user, rowOf(user, id), say, error)
+  async function giveUp(user: Principal, id: string, localize: Localize, error: LocalizedText): Promise<void> {
+    await revertAll(user, rowOf(user, id), localize, error)
   }
 
   /** Rolls back interrupted imports, and completes interrupted undos. Call once, when the server starts. */
@@ -345,7 +352,7 @@ const interrupted: LocalizedText = {
 function undoOf(
   { status, completedAt }: Pick<StoredBatch, 'status' | 'completedAt'>,
   isUnderWay: boolean,
-  say: Localize,
+  localize: Localize,
 ): NonNullable<ImportBatch['undo']> {
   const end = new Date(Date.parse(`${(completedAt ?? '').replace(' ', 'T')}Z`) + undoDays * 86_400_000)
   // 'running' without an active undo: an interrupted one, which can continue.
@@ -356,10 +363,10 @@ function undoOf(
       failed: { en: 'This import failed, and nothing was imported.', zh: '本次导入失败，没有写入任何内容。' },
     }
     const running = { en: 'The import is still running.', zh: '导入仍在进行。' }
-    return { available: false, reason: say(reasons[status] ?? running) }
+    return { available: false, reason: localize(reasons[status] ?? running) }
   }
   const expiresAt = serverTimestamp(end)
   if (expiresAt > serverTimestamp()) return { available: true, expiresAt }
-  const reason = say({ en: 'An import can be undone for 30 days.', zh: '导入超过 30 天，不能再撤销。' })
+  const reason = localize({ en: 'An import can be undone for 30 days.', zh: '导入超过 30 天，不能再撤销。' })
   return { available: false, expiresAt, reason }
 }

@@ -5,6 +5,7 @@ import { afterCommit } from '../../data/db'
 import { inheritedFilesFrom } from '../../files/fileUses'
 import type { PendingFiles } from '../../files/pendingFiles'
 import { ArchiveError } from '../../files/zip'
+import { HttpError, invalid } from '../../httpError'
 import { contentOf } from '../../notes/folderFields'
 import { findNotebook, iconWithinLimits, insertNotebook, renameNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
@@ -14,12 +15,18 @@ import { serverTimestamp } from '../../notes/time'
 import { findPlaced, splitNodeKey } from '../../notes/tree'
 import { beginVersion } from '../../notes/versions'
 import type { PackageFile, PackageNote, PackageNotebook } from '../../packageFormat'
-import { invalid, Refusal } from '../../refusal'
 import type { Services } from '../../services'
 import type { NodeKey } from '../../types'
 import { withStatementCache } from '../statementCache'
 import { recorder } from './changes'
-import { addMember, openedFolders, type PackageOrder, planMembers, storeGrant, tooDeepForMembers } from './members'
+import {
+  addMember,
+  openFolderWarnings,
+  type PackageImportOptions,
+  planMembers,
+  storeGrant,
+  tooDeepForMembers,
+} from './members'
 import { noteConflict, type Plan, planImport, type Step, sourceState } from './plan'
 import { folderStateOf, type OpenedPackage, stateOf } from './read'
 
@@ -36,29 +43,29 @@ export async function writePackage(
   library: Library,
   pendingFiles: PendingFiles,
   opened: OpenedPackage,
-  order: PackageOrder,
+  options: PackageImportOptions,
   batchId: string,
   onProgress: OnProgress,
 ): Promise<Plan> {
-  const { transaction, turns } = services
-  const { user } = order
-  const first = planImport(library, opened, order)
+  const { transaction, scheduler } = services
+  const { user } = options
+  const first = planImport(library, opened, options)
   const newFileIds = new Map(first.filesNeeded.map(({ id }) => [id, randomUUID() as string]))
   pendingFiles.register(newFileIds.values())
   try {
     await importFiles(services, opened, first.filesNeeded, newFileIds, onProgress)
     const { plan, store, finish } = transaction(() => {
-      const plan = planImport(library, opened, order)
+      const plan = planImport(library, opened, options)
       if (plan.filesNeeded.some(({ id }) => !newFileIds.has(id))) throw changedMeanwhile()
       pendingFiles.confirm(newFileIds.values())
-      return begin(services, withStatementCache(library), opened, order, plan, newFileIds, batchId)
+      return begin(services, withStatementCache(library), opened, options, plan, newFileIds, batchId)
     })
     const steps = [...plan.steps.values()].filter(({ action }) => action === 'create' || action === 'update')
     for (let at = 0; at < steps.length; ) {
       onProgress({ phase: 'store', current: at, total: steps.length, message: '' })
-      at += await turns.inTurn(user.id, () => transaction(() => storeSome(steps, at, store)))
+      at += await scheduler.runTask(user.id, () => transaction(() => storeSome(steps, at, store)))
     }
-    await turns.inTurn(user.id, () => transaction(finish))
+    await scheduler.runTask(user.id, () => transaction(finish))
     return plan
   } catch (error) {
     await pendingFiles.discard(newFileIds.values())
@@ -92,10 +99,10 @@ async function importFiles(
         if (!(error instanceof ArchiveError)) throw error
       })
     if (incoming?.hash !== sha256 || incoming.size !== size) {
-      await incoming?.drop()
+      await incoming?.discard()
       throw invalid(`The attachment “${filename}” is damaged.`, `附件「${filename}」已损坏`, 'PACKAGE_DAMAGED')
     }
-    await incoming.keep(newId)
+    await incoming.commit(newId)
   }
 }
 
@@ -104,13 +111,13 @@ function begin(
   { db: database, realtime }: Services,
   library: Library,
   opened: OpenedPackage,
-  order: PackageOrder,
+  options: PackageImportOptions,
   plan: Plan,
   newFileIds: ReadonlyMap<string, string>,
   batchId: string,
 ) {
   const { db } = library
-  const { user, space, mappings } = order
+  const { user, space, mappings } = options
   const place = checkTarget()
   const now = serverTimestamp()
   const { sourceInstanceId } = opened.manifest
@@ -122,7 +129,7 @@ function begin(
 
   /** Throws if the target was deleted, or closed to the user, since the last transaction. */
   function checkTarget() {
-    const target = order.target && library.notebook(user, order.target.id, 'write')
+    const target = options.target && library.notebook(user, options.target.id, 'write')
     const { parent: _, ...here } = library.placeFor(user, target, space.workspaceId)
     return here
   }
@@ -166,7 +173,7 @@ function begin(
 
   function planMemberRights(chosen: Readonly<Record<string, unknown>>) {
     library.access.require(user, 'manage', space)
-    if (plan.raised > 0) throw new Refusal(400, 'TREE_TOO_DEEP', tooDeepForMembers)
+    if (plan.raised > 0) throw new HttpError(400, 'TREE_TOO_DEEP', tooDeepForMembers)
     const steps = new Map([...plan.steps.values()].map((step) => [step.node.record.id, step]))
     function aboveNew(key: NodeKey): NodeKey | null {
       let at: NodeKey | null = key
@@ -176,8 +183,8 @@ function begin(
     function find(sourceId: string) {
       const step = steps.get(sourceId.toLowerCase())
       if (!step || step.action === 'skip') return undefined
-      const thing = { ...place, node: step.key }
-      return step.action === 'create' ? { thing, above: aboveNew(step.key) } : { thing }
+      const resource = { ...place, node: step.key }
+      return step.action === 'create' ? { resource, above: aboveNew(step.key) } : { resource }
     }
     const { permissions } = opened
     return permissions && planMembers(library, user, permissions, chosen, space, find)
@@ -319,7 +326,7 @@ function begin(
       library.access.require(user, 'manage', space)
       addMember(library, space, memberPlan, record)
     }
-    plan.warnings.push(...openedFolders(library, opened, plan.steps.values(), order))
+    plan.warnings.push(...openFolderWarnings(library, opened, plan.steps.values(), options))
     const { counts, conflicts, conflictCount, warnings } = plan
     db.prepare(
       "UPDATE import_batches SET status = 'completed', completedAt = ?, counts = ?, result = ? WHERE id = ?",
@@ -334,8 +341,8 @@ function begin(
   return { plan, store, finish }
 }
 
-function changedMeanwhile(): Refusal {
-  return new Refusal(409, 'IMPORT_OVERTAKEN', {
+function changedMeanwhile(): HttpError {
+  return new HttpError(409, 'IMPORT_OVERTAKEN', {
     en: 'The target was changed during the import. Please import the package again.',
     zh: '导入期间目标空间发生了变化，请重新导入',
   })

@@ -10,8 +10,8 @@ import type { OnProgress } from '@/lib/transferProgress'
 import { resolveMimeType } from '../../files/attachments'
 import type { IncomingFile } from '../../files/fileStore'
 import { type Archive, ArchiveError, openZip } from '../../files/zip'
+import { type HttpError, invalid, type Localize, type LocalizedText } from '../../httpError'
 import { serverTimestamp } from '../../notes/time'
-import { invalid, type Localize, type LocalizedText, type Refusal } from '../../refusal'
 import { instantOf } from '../../requests/clientTime'
 import { shortName } from '../../requests/input'
 import { convertText } from '../../scheduling/contentWorker'
@@ -27,14 +27,14 @@ import { writeDatabase } from './database'
 import { type DocumentContext, type PlacedFile, paragraphs, readableText, writeDocument } from './document'
 import { childrenOf, numberIn, propertyOf, type SiyuanNode, textIn, typeOf } from './nodes'
 
-export interface SiyuanOrder {
+export interface SiyuanImportOptions {
   user: SignedInUser
   space: Resource
   targetNotebookId?: string
   contentFormat: Extract<ContentFormat, 'markdown' | 'tiptap-json'>
   /** Time zone of the client, since times in the archive have none. */
   zone: string
-  say: Localize
+  localize: Localize
 }
 
 const newestForm = 2
@@ -55,30 +55,30 @@ const withSlot = createFairSemaphore(2)
 export function importSiyuanArchive(
   context: ImportContext,
   incoming: IncomingFile,
-  order: SiyuanOrder,
+  options: SiyuanImportOptions,
   onProgress: OnProgress,
 ): Promise<SiyuanImportAnswer> {
-  return withSlot(order.user.id, () => importNow(context, incoming, order, onProgress))
+  return withSlot(options.user.id, () => importNow(context, incoming, options, onProgress))
 }
 
 async function importNow(
   context: ImportContext,
   incoming: IncomingFile,
-  order: SiyuanOrder,
+  options: SiyuanImportOptions,
   onProgress: OnProgress,
 ): Promise<SiyuanImportAnswer> {
   const { files } = context.services
   try {
-    const archive = await openZip(join(files.folder, incoming.place)).catch((error: unknown) => {
+    const archive = await openZip(join(files.folder, incoming.relativePath)).catch((error: unknown) => {
       throw error instanceof ArchiveError ? unreadable() : error
     })
     try {
-      return await importArchive(context, archive, order, onProgress)
+      return await importArchive(context, archive, options, onProgress)
     } finally {
       archive.close()
     }
   } finally {
-    await rm(join(files.folder, incoming.place), { force: true })
+    await rm(join(files.folder, incoming.relativePath), { force: true })
   }
 }
 
@@ -93,13 +93,13 @@ interface Document extends SiyuanFile {
 async function importArchive(
   context: ImportContext,
   archive: Archive,
-  order: SiyuanOrder,
+  options: SiyuanImportOptions,
   onProgress: OnProgress,
 ): Promise<SiyuanImportAnswer> {
-  const { say, zone } = order
+  const { localize, zone } = options
   const layout = await readLayout(archive)
   if (layout.documents.length > maxDocuments) throw tooMany()
-  const report = createReport(say)
+  const report = createReport(localize)
   for (const { name } of layout.notebooks.filter(({ isEncrypted }) => isEncrypted)) report.encrypted.add(name)
   // First pass: collects titles, references to blocks, and files.
   const read: Document[] = []
@@ -165,7 +165,7 @@ async function importArchive(
         anchor: (id) => anchors.get(id),
         simplified: report.simplified,
       })
-      const text = await convert(html ?? '', root, order.contentFormat, () => report.plain.add(document.title))
+      const text = await convert(html ?? '', root, options.contentFormat, () => report.plain.add(document.title))
       if (!fitsNote(text.content)) {
         report.tooLarge.add(document.title)
         continue
@@ -179,7 +179,7 @@ async function importArchive(
         tags: document.tags,
         createdAt: timeOf(document.id, zone),
         updatedAt: timeOf(document.updated, zone) ?? timeOf(document.id, zone),
-        folders: document.notebook ? [document.notebook.name || say({ en: 'Notebook', zh: '笔记本' })] : [],
+        folders: document.notebook ? [document.notebook.name || localize({ en: 'Notebook', zh: '笔记本' })] : [],
         folderIcon: await icons(document.notebook?.icon ?? '', document.path),
       })
     }
@@ -188,9 +188,9 @@ async function importArchive(
       notes: _,
       stored: __,
       ...filed
-    } = await storeImportedNotes(context, order.user, order.space, notes, {
-      notebookId: order.targetNotebookId,
-      folder: layout.name.trim() || say({ en: 'SiYuan', zh: '思源笔记' }),
+    } = await storeImportedNotes(context, options.user, options.space, notes, {
+      notebookId: options.targetNotebookId,
+      folder: layout.name.trim() || localize({ en: 'SiYuan', zh: '思源笔记' }),
       files: importedFiles.files,
     })
     for (const name of archive.entries.keys()) {
@@ -272,7 +272,7 @@ function databasesIn(node: SiyuanNode, found = new Set<string>()): Set<string> {
 async function convert(
   html: string,
   root: SiyuanNode,
-  to: SiyuanOrder['contentFormat'],
+  to: SiyuanImportOptions['contentFormat'],
   isPlain: () => void,
 ): Promise<ConvertedText> {
   try {
@@ -353,10 +353,10 @@ function createIcons(archive: Archive, layout: SiyuanArchive) {
   }
 }
 
-function createReport(say: Localize) {
+function createReport(localize: Localize) {
   const counts = new Map<string, number>()
   function list(names: ReadonlySet<string>): string {
-    const first = [...names].slice(0, maxNames).join(say({ en: ', ', zh: '、' }))
+    const first = [...names].slice(0, maxNames).join(localize({ en: ', ', zh: '、' }))
     return names.size > maxNames ? `${first} …` : first
   }
   return {
@@ -408,12 +408,12 @@ function createReport(say: Localize) {
           zh: `${unused.size} 个未被文档引用的资源文件未导入：${list(unused)}`,
         },
       ]
-      return said.flatMap((one) => (one ? say(one) : []))
+      return said.flatMap((one) => (one ? localize(one) : []))
     },
   }
 }
 
-function unreadable(): Refusal {
+function unreadable(): HttpError {
   return invalid(
     'This archive is damaged or incomplete. Please export it again.',
     '压缩包已损坏或不完整，请重新导出',
@@ -421,18 +421,18 @@ function unreadable(): Refusal {
   )
 }
 
-function noDocuments(): Refusal {
+function noDocuments(): HttpError {
   return invalid('This archive contains no SiYuan documents.', '压缩包中没有思源笔记文档', 'NO_SIYUAN_DOCUMENTS')
 }
 
-function tooMany(): Refusal {
+function tooMany(): HttpError {
   return invalid(
     `An archive can contain up to ${maxDocuments} documents. Please export your notebooks one by one.`,
     `每个压缩包最多包含 ${maxDocuments} 篇文档，请逐个导出笔记本`,
   )
 }
 
-function encrypted(): Refusal {
+function encrypted(): HttpError {
   return invalid(
     'All notebooks of this archive are encrypted. Please decrypt them in SiYuan and export them again.',
     '压缩包中的笔记本均已加密，请在思源笔记中解密后重新导出',

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { MiCloudImportJob } from '@/api/routes/phoneImports'
+import { HttpError, invalid, type Localize, notFound, serverError } from '../../httpError'
 import { serverTimestamp } from '../../notes/time'
-import { invalid, type Localize, notFound, Refusal, serverError } from '../../refusal'
 import { parseStoredJson } from '../../requests/json'
 import { convertText } from '../../scheduling/contentWorker'
 import type { Resource, SignedInUser } from '../../types'
@@ -11,16 +11,16 @@ import { type ImportContext, storeImportedNotes } from '../notes'
 import { listNotes, RefusedCookie, readFile, readNote, verifyCookie } from './service'
 import { cloudTextToHtml, plainStart } from './text'
 
-export interface CloudOrder {
+export interface CloudImportOptions {
   user: SignedInUser
   space: Resource
   notebookId?: string
-  say: Localize
+  localize: Localize
 }
 
 interface ActiveJob {
   job: MiCloudImportJob
-  order: CloudOrder
+  order: CloudImportOptions
   failed: string[]
 }
 
@@ -55,8 +55,12 @@ export function createCloudJobs(context: ImportContext) {
   const findJob = db.prepare('SELECT job, rest, target FROM cloud_jobs WHERE userId = ?')
   let isStopped = false
 
-  function start(order: CloudOrder, cookie: string, ids: readonly string[]): { job: MiCloudImportJob; isNew: boolean } {
-    const before = jobs.get(order.user.id)
+  function start(
+    options: CloudImportOptions,
+    cookie: string,
+    ids: readonly string[],
+  ): { job: MiCloudImportJob; isNew: boolean } {
+    const before = jobs.get(options.user.id)
     if (before && !isOver(before.job)) return { job: before.job, isNew: false }
     if (ids.length === 0) throw invalid('Select notes first.', '请选择要导入的笔记')
     const job: MiCloudImportJob = {
@@ -68,31 +72,31 @@ export function createCloudJobs(context: ImportContext) {
       failed: 0,
       errors: [],
     }
-    const activeJob: ActiveJob = { job, order, failed: [] }
-    jobs.set(order.user.id, activeJob)
+    const activeJob: ActiveJob = { job, order: options, failed: [] }
+    jobs.set(options.user.id, activeJob)
     storeJob(activeJob, ids)
     void run(activeJob, cookie, ids)
       .catch((error: unknown) => {
         if (isStopped) return
         // The list of notes could not be read, so nothing was imported.
         activeJob.failed = [...ids]
-        Object.assign(job, { status: 'failed', error: reasonOf(error, order), failed: ids.length })
+        Object.assign(job, { status: 'failed', error: reasonOf(error, options), failed: ids.length })
         storeJob(activeJob, ids)
       })
       .then(() => {
-        setTimeout(() => jobs.get(order.user.id) === activeJob && jobs.delete(order.user.id), retentionTime).unref()
+        setTimeout(() => jobs.get(options.user.id) === activeJob && jobs.delete(options.user.id), retentionTime).unref()
       })
     return { job, isNew: true }
   }
 
-  function storeJob({ job: now, order }: ActiveJob, rest: readonly string[], job = now): void {
-    const { user, space, notebookId } = order
+  function storeJob({ job: now, order: options }: ActiveJob, rest: readonly string[], job = now): void {
+    const { user, space, notebookId } = options
     const target: CloudTarget = { workspaceId: space.workspaceId, notebookId }
     insertJob.run(user.id, JSON.stringify(job), JSON.stringify(rest), JSON.stringify(target))
   }
 
   async function run(activeJob: ActiveJob, cookie: string, ids: readonly string[]): Promise<void> {
-    const { job, order } = activeJob
+    const { job, order: options } = activeJob
     job.status = 'running'
     const { folders, notes } = await listNotes(cookie)
     const names = new Map(notes.map(({ id, title, content }) => [id, title || plainStart(content)]))
@@ -116,7 +120,7 @@ export function createCloudJobs(context: ImportContext) {
         if (error instanceof RefusedCookie && !isNoteAlone) refused = error
         activeJob.failed.push(id)
         job.failed += 1
-        const reason = isNoteAlone ? order.say(refusedNote) : reasonOf(error, order)
+        const reason = isNoteAlone ? options.localize(refusedNote) : reasonOf(error, options)
         if (job.errors.length < maxErrors) job.errors.push(`${names.get(id) || id}: ${reason}`)
       }
       job.processed += 1
@@ -135,8 +139,8 @@ export function createCloudJobs(context: ImportContext) {
     folders: Readonly<Record<string, string>>,
     { index, first, rest }: { index: number; first?: number; rest: readonly string[] },
   ): Promise<number | undefined> {
-    const { job, order } = activeJob
-    const { user, space, notebookId, say } = order
+    const { job, order: options } = activeJob
+    const { user, space, notebookId, localize } = options
     const note = await readNote(cookie, id)
     const shown = new Set<string>()
     const read = (place: (fileId: string) => string | undefined) => cloudTextToHtml(note.content, place, note.mindMap)
@@ -154,7 +158,7 @@ export function createCloudJobs(context: ImportContext) {
         to: 'tiptap-json',
       })
       const [line = ''] = text.contentText.trim().split('\n')
-      const title = note.title || line.slice(0, 50) || say({ en: 'Untitled', zh: '未命名笔记' })
+      const title = note.title || line.slice(0, 50) || localize({ en: 'Untitled', zh: '未命名笔记' })
       const folder = folders[note.folderId]
       const { notes } = await storeImportedNotes(
         context,
@@ -164,7 +168,7 @@ export function createCloudJobs(context: ImportContext) {
           {
             ...text,
             title,
-            folders: [...(notebookId ? [] : [say(ownFolder)]), ...(folder ? [folder] : [])],
+            folders: [...(notebookId ? [] : [localize(ownFolder)]), ...(folder ? [folder] : [])],
             createdAt: note.createdAt && serverTimestamp(note.createdAt),
             updatedAt: note.modifiedAt && serverTimestamp(note.modifiedAt),
             ...(first !== undefined && { sortOrder: first + index }),
@@ -172,7 +176,7 @@ export function createCloudJobs(context: ImportContext) {
         ],
         {
           notebookId,
-          folder: say(ownFolder),
+          folder: localize(ownFolder),
           files: importedFiles.files,
           room: job.total - index,
           // In the same transaction as the note, so that a retry after a crash doesn't import it twice.
@@ -183,7 +187,7 @@ export function createCloudJobs(context: ImportContext) {
       if (importedFiles.failed.length > 0 && job.errors.length < maxErrors) {
         const count = importedFiles.failed.length
         job.errors.push(
-          `${title}: ${say({ en: `files that could not be downloaded: ${count}`, zh: `${count} 个文件未能下载` })}`,
+          `${title}: ${localize({ en: `files that could not be downloaded: ${count}`, zh: `${count} 个文件未能下载` })}`,
         )
       }
       return notes?.[0]?.sortOrder
@@ -223,7 +227,7 @@ export function createCloudJobs(context: ImportContext) {
       return job
     },
     /** `orderFor` checks the user's rights on the target again. */
-    retry(user: SignedInUser, id: string, cookie: string, orderFor: (target: CloudTarget) => CloudOrder) {
+    retry(user: SignedInUser, id: string, cookie: string, orderFor: (target: CloudTarget) => CloudImportOptions) {
       const running = active(user)
       if (running) return { job: running, isNew: false }
       const { rest, target } = find(user, id)
@@ -245,8 +249,8 @@ function isCookieAccepted(cookie: string): Promise<boolean> {
   )
 }
 
-function reasonOf(error: unknown, { say }: CloudOrder): string {
-  if (error instanceof Refusal) return say(error.said)
+function reasonOf(error: unknown, { localize }: CloudImportOptions): string {
+  if (error instanceof HttpError) return localize(error.text)
   console.error('A note of the cloud could not be imported:', error)
-  return say(serverError)
+  return localize(serverError)
 }

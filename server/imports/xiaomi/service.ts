@@ -1,8 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { isTimeWithinReach } from '@/lib/dateKeys'
 import { mediaEnding, mediaTypeOf } from '../../files/mediaType'
-import { type ForeignAnswer, openForeign, readWithin } from '../../network/fetchForeign'
-import { type LocalizedText, Refusal } from '../../refusal'
+import { HttpError, type LocalizedText } from '../../httpError'
+import { type ExternalResponse, readWithin, requestExternal } from '../../network/fetchExternal'
 import { parseJson } from '../../requests/json'
 import { type Json, listOf, textOf } from '../looseJson'
 
@@ -23,7 +23,7 @@ const unknown: LocalizedText = {
   zh: '小米云返回了无法识别的数据',
 }
 
-export class RefusedCookie extends Refusal {
+export class RefusedCookie extends HttpError {
   constructor(reason = '') {
     super(422, 'COOKIE_REFUSED', {
       en: reason || 'The cookie is invalid or has expired.',
@@ -157,8 +157,8 @@ async function ask(cookie: string, path: string): Promise<Json> {
   return answer.data as Json
 }
 
-function open(cookie: string, path: string): Promise<ForeignAnswer> {
-  return openForeign(site + path, {
+function open(cookie: string, path: string): Promise<ExternalResponse> {
+  return requestExternal(site + path, {
     headers: {
       Cookie: cookie.replace(/[^\x20-\x7e]+/g, ''),
       Referer: `${site}/note/h5`,
@@ -184,4 +184,4 @@ function dateOf(value: unknown): Date | undefined {
   return time > 0 && isTimeWithinReach(time) ? new Date(time) : undefined
 }
 
-const unknownAnswer = () => new Refusal(502, 'UNKNOWN_ANSWER', unknown)
+const unknownAnswer = () => new HttpError(502, 'UNKNOWN_ANSWER', unknown)

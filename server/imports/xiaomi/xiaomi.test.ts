@@ -20,9 +20,9 @@ const entries = [
 ]
 
 /** Mocks the cloud. */
-vi.mock('../../network/fetchForeign', async (original) => ({
+vi.mock('../../network/fetchExternal', async (original) => ({
   ...(await original<object>()),
-  openForeign: async (address: string, { headers }: { headers: Record<string, string> }) => {
+  requestExternal: async (address: string, { headers }: { headers: Record<string, string> }) => {
     const url = new URL(address)
     const answer = (data: string | Buffer, status = 200) => ({
       status,

@@ -1,7 +1,7 @@
 import type { TestServer, Visitor } from '../testServer'
 
 export interface Wish {
-  who?: Visitor
+  visitor?: Visitor
   path: string
   body: object | FormData
   /** Another body, which isn't a repetition even with the same key. */
@@ -23,8 +23,8 @@ export type Post = (people: People) => Promise<Wish | Wish[]> | Wish
 /** Requests by route pattern. A text explains why repeating the request is harmless. */
 export type Posts = Readonly<Record<string, Post | string>>
 
-export const make = async <T = { id: string }>(who: Visitor, path: string, body: object = {}) =>
-  (await who.ask<T>(path, { method: 'POST', body })).body
+export const make = async <T = { id: string }>(visitor: Visitor, path: string, body: object = {}) =>
+  (await visitor.ask<T>(path, { method: 'POST', body })).body
 
 export function formWith(file: File, fields: Record<string, string> = {}): FormData {
   const form = new FormData()

@@ -6,11 +6,11 @@ const account = (username: string) => ({ username, password: 'secret-password' }
 
 export const settingPosts: Posts = {
   'POST /auth/login': ({ server }) => {
-    return { who: server.visitor(), path: '/auth/login', body: account('ann'), makes: 'sessions' }
+    return { visitor: server.visitor(), path: '/auth/login', body: account('ann'), makes: 'sessions' }
   },
   'POST /auth/register': ({ server }) => {
     const [body, other] = [account('carl'), account('cora')]
-    return { who: server.visitor(), path: '/auth/register', body, other, makes: 'users' }
+    return { visitor: server.visitor(), path: '/auth/register', body, other, makes: 'users' }
   },
   'POST /auth/logout': 'an end',
   'POST /auth/sudo': 'a key, of which there may be many',
@@ -22,7 +22,7 @@ export const settingPosts: Posts = {
   'POST /auth/2fa/disable': 'on or off',
   'POST /auth/2fa/regenerate-recovery-codes': 'the first codes are answered again, or nobody could ever use them',
   'POST /users': ({ admin }) => {
-    return { who: admin, path: '/users', body: account('dora'), other: account('dave'), makes: 'users' }
+    return { visitor: admin, path: '/users', body: account('dora'), other: account('dave'), makes: 'users' }
   },
   'POST /users/:id/reset-password': 'one password',
   'POST /tokens': () => ({
@@ -36,10 +36,10 @@ export const settingPosts: Posts = {
     return { path: '/fonts/upload', body: formWith(font), makes: 'fonts' }
   },
   'POST /email/smtp/test': 'a trial',
-  'POST /backups': ({ admin }) => ({ who: admin, path: '/backups', body: { type: 'db-only' } }),
+  'POST /backups': ({ admin }) => ({ visitor: admin, path: '/backups', body: { type: 'db-only' } }),
   'POST /backups/auto': 'settings',
   'POST /backups/dir': 'one folder',
-  'POST /backups/upload': ({ admin }) => ({ who: admin, path: '/backups/upload', body: formWith(anyFile()) }),
+  'POST /backups/upload': ({ admin }) => ({ visitor: admin, path: '/backups/upload', body: formWith(anyFile()) }),
   'POST /backups/webdav/test': 'a trial',
   'POST /backups/webdav/upload/:filename': 'names the file',
   'POST /backups/:filename/restore': 'names the file',

@@ -22,11 +22,11 @@ export const sharingPosts: Posts = {
   'POST /shared/:token/comments': async ({ ann, server }) => {
     const { id: noteId } = await make(ann, '/notes', { title: 'Beds' })
     const { shareToken } = await make<NoteShare>(ann, '/shares', { noteId, permission: 'comment' })
-    const [who, headers] = [server.visitor(), { 'X-Share-Session': 'session-of-a-guest' }]
-    await who.ask(`/shared/${shareToken}/content`, { headers })
+    const [visitor, headers] = [server.visitor(), { 'X-Share-Session': 'session-of-a-guest' }]
+    await visitor.ask(`/shared/${shareToken}/content`, { headers })
     const say = (content: string) => ({ content, guestName: 'Jo' })
     const path = `/shared/${shareToken}/comments`
-    return { who, path, headers, body: say('Roses?'), other: say('Tulips?'), makes: 'note_comments' }
+    return { visitor, path, headers, body: say('Roses?'), other: say('Tulips?'), makes: 'note_comments' }
   },
   'POST /shared/notebook-public/:token/verify': 'a key, of which there may be many',
   'POST /shared/notebook-public/:token/notes/:noteId/comments': async ({ ann, server }) => {
@@ -36,13 +36,19 @@ export const sharingPosts: Posts = {
     const { token } = (await ann.ask<NotebookPublication>(`/notebooks/${notebookId}/publication`, opened)).body
     const say = (content: string) => ({ content, nickname: 'Jo' })
     const path = `/shared/notebook-public/${token}/notes/${noteId}/comments`
-    return { who: server.visitor(), path, body: say('Roses?'), other: say('Tulips?'), makes: 'publication_comments' }
+    return {
+      visitor: server.visitor(),
+      path,
+      body: say('Roses?'),
+      other: say('Tulips?'),
+      makes: 'publication_comments',
+    }
   },
   'POST /shared/notebook-public/:token/join': 'somebody is a member, or not',
   'POST /notebooks/share/:token/join': async ({ ann, ben }) => {
     const { id } = await make(ann, '/notebooks', { name: 'Garden' })
     const { token } = await make<{ token: string }>(ann, `/notebooks/${id}/share-link`, { role: 'viewer', maxUses: 1 })
-    return { who: ben, path: `/notebooks/share/${token}/join`, body: {}, makes: 'node_grants' }
+    return { visitor: ben, path: `/notebooks/share/${token}/join`, body: {}, makes: 'node_grants' }
   },
   'POST /notebooks/:id/members': 'a role, of which somebody has one',
   'POST /notebooks/:id/transfer-owner': 'one owner',
@@ -56,7 +62,7 @@ export const sharingPosts: Posts = {
   'POST /workspaces/join': async ({ ann, ben }) => {
     const { id } = await make(ann, '/workspaces', { name: 'Team' })
     const { code } = await make<{ code: string }>(ann, `/workspaces/${id}/invites`, { role: 'viewer', maxUses: 1 })
-    return { who: ben, path: '/workspaces/join', body: { code }, makes: 'workspace_members' }
+    return { visitor: ben, path: '/workspaces/join', body: { code }, makes: 'workspace_members' }
   },
   'POST /workspaces/:id/leave': 'somebody is a member, or not',
   'POST /workspaces/:id/invites': async ({ ann }) => {

@@ -2,7 +2,7 @@ import type { TestServer, Visitor } from '../testServer'
 
 /** Two forms opened at the same time with different changes. */
 interface TwoForms {
-  who?: Visitor
+  visitor?: Visitor
   path: string
   base: object
   mine: object

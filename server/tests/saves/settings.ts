@@ -11,8 +11,8 @@ import { defaultAdminPassword } from '../../services'
 import type { Visitor } from '../testServer'
 import type { Saves } from './save'
 
-async function readAs<T>(who: Visitor, path: string): Promise<T> {
-  return (await who.ask<T>(path)).body
+async function readAs<T>(visitor: Visitor, path: string): Promise<T> {
+  return (await visitor.ask<T>(path)).body
 }
 
 async function newWorkspace(owner: Visitor): Promise<string> {
@@ -116,7 +116,7 @@ export const settingSaves: Saves = {
       await admin.ask('/settings', { method: 'PUT', body: base })
       const picture = 'data:image/png;base64,AA'
       return {
-        who: admin,
+        visitor: admin,
         path: '/settings',
         base,
         mine: { ...base, site_title: 'Garden' },
@@ -134,7 +134,7 @@ export const settingSaves: Saves = {
       const base = { newEmail: null, newDisplayName: null }
       await ben.ask('/auth/change-password', { method: 'POST', body: { currentPassword, ...base } })
       return {
-        who: ben,
+        visitor: ben,
         path: '/auth/change-password',
         base,
         mine: { currentPassword, ...base, newEmail: 'ben@example.com' },
@@ -151,7 +151,7 @@ export const settingSaves: Saves = {
       const body = { ...base, password: defaultAdminPassword }
       const { id } = (await admin.ask<{ id: string }>('/users', { method: 'POST', body })).body
       return {
-        who: admin,
+        visitor: admin,
         path: `/users/${id}`,
         base,
         mine: { ...base, displayName: 'Mira', role: 'admin' },
@@ -175,7 +175,7 @@ export const settingSaves: Saves = {
       }
       await admin.ask('/backups/auto', { method: 'POST', body: base })
       return {
-        who: admin,
+        visitor: admin,
         path: '/backups/auto',
         base,
         mine: { ...base, keepCount: 90 },
@@ -198,7 +198,7 @@ export const settingSaves: Saves = {
       await admin.ask('/backups/webdav', { method: 'PUT', body: { ...settings, password: 'old' } })
       const { connection } = await readAs<WebDavConfig>(admin, '/backups/webdav')
       return {
-        who: admin,
+        visitor: admin,
         path: '/backups/webdav',
         base: { ...settings, connection },
         mine: { ...settings, endpoint: 'https://new.example.com', username: 'eve', password: 'new' },
@@ -228,7 +228,7 @@ export const settingSaves: Saves = {
       await admin.ask('/email/smtp', { method: 'PUT', body: { ...settings, password: 'old' } })
       const { connection } = await readAs<SmtpSettings>(admin, '/email/smtp')
       return {
-        who: admin,
+        visitor: admin,
         path: '/email/smtp',
         base: { ...settings, connection },
         mine: { ...settings, host: 'new.example.com', port: 587, secure: false, password: 'new' },
@@ -253,7 +253,7 @@ export const settingSaves: Saves = {
       await admin.ask(path, { method: 'PUT', body: { ...settings, secretAccessKey: 'old' } })
       const { connection } = await readAs<AttachmentStorageConfig>(admin, path)
       return {
-        who: admin,
+        visitor: admin,
         path,
         base: { ...settings, connection },
         mine: { ...settings, bucket: 'new', secretAccessKey: 'new' },

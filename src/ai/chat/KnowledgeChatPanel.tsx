@@ -258,7 +258,7 @@ function Messages({ chat, onNavigateToNote, start }: MessagesProps) {
     [openNote],
   )
 
-  const edit = useCallback((id: string, words: string) => actions.current.chat.edit(id, words), [])
+  const edit = useCallback((id: string, text: string) => actions.current.chat.edit(id, text), [])
   const regenerate = useCallback((id: string) => void actions.current.chat.regenerate(id), [])
   const remove = useCallback((id: string) => void actions.current.chat.remove(id), [])
   return (

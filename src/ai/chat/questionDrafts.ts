@@ -11,76 +11,76 @@ interface TypedQuestion {
 
 export type QuestionDrafts = ReturnType<typeof createQuestionDrafts>
 
-const shelf = openUnsentStore<TypedQuestion>('ai-questions')
+const store = openUnsentStore<TypedQuestion>('ai-questions')
 /** Key for text typed without a conversation. It is moved to the next opened one. */
 const noTalk = 'new'
 
 /** Drafts of questions per conversation. They are kept until the server has stored the question. */
 export function createQuestionDrafts() {
-  let talk = noTalk
-  let words: TypedQuestion = { text: '' }
-  let onWay = ''
+  let conversationId = noTalk
+  let draft: TypedQuestion = { text: '' }
+  let inFlight = ''
   const text = createObservableValue('')
 
   function set(next: TypedQuestion): void {
-    words = next
-    if (words.text.trim()) shelf.keep(talk, words)
-    else shelf.drop(talk)
+    draft = next
+    if (draft.text.trim()) store.save(conversationId, draft)
+    else store.delete(conversationId)
     show()
   }
 
-  const show = () => text.set(without(words.text, onWay))
+  const show = () => text.set(without(draft.text, inFlight))
 
   return {
     /** The text in the field, without the question being sent. */
     text,
-    write: (typed: string) => set({ ...(typed.trim() && words), text: typed }),
+    write: (typed: string) => set({ ...(typed.trim() && draft), text: typed }),
 
     open(id: string | undefined) {
       // Text that isn't stored, because the device is full or its conversation was deleted, stays in the field.
-      const loose = shelf.read(talk) ? { text: '' } : words
-      talk = id ?? noTalk
-      const found = [...new Set([noTalk, talk])]
-        .flatMap((one) => [...shelf.listOrphaned(one), ...shelf.list(one).filter(({ page }) => page === pageId)])
-        .sort((a, b) => a.keptAt - b.keptAt)
-      const isInPlace = (record: UnsentRecord<TypedQuestion>) => record.id === talk && record.page === pageId
-      words = found.map(({ words }) => words).reduce(joined, loose)
-      if ((loose.text.trim() || !found.every(isInPlace)) && shelf.keep(talk, words)) {
-        for (const record of found) if (!isInPlace(record)) shelf.drop(record.id, record)
+      const loose = store.read(conversationId) ? { text: '' } : draft
+      conversationId = id ?? noTalk
+      const found = [...new Set([noTalk, conversationId])]
+        .flatMap((one) => [...store.listOrphaned(one), ...store.list(one).filter(({ page }) => page === pageId)])
+        .sort((a, b) => a.savedAt - b.savedAt)
+      const isInPlace = (record: UnsentRecord<TypedQuestion>) => record.id === conversationId && record.page === pageId
+      draft = found.map(({ content: draft }) => draft).reduce(joined, loose)
+      if ((loose.text.trim() || !found.every(isInPlace)) && store.save(conversationId, draft)) {
+        for (const record of found) if (!isInPlace(record)) store.delete(record.id, record)
       }
       show()
     },
 
-    leave: (id: string) => shelf.drop(id),
+    leave: (id: string) => store.delete(id),
 
     /** Returns the message id. Sending the same text again uses the same id, so that it is stored once. */
     send(question: string, newId: string): string {
-      onWay = question
-      if (words.text.trim() !== question) {
+      inFlight = question
+      if (draft.text.trim() !== question) {
         show()
         return newId
       }
-      const id = words.sent?.id ?? newId
-      set({ ...words, sent: { content: question, id } })
+      const id = draft.sent?.id ?? newId
+      set({ ...draft, sent: { content: question, id } })
       return id
     },
     taken() {
-      const rest = without(words.text, onWay)
-      onWay = ''
+      const rest = without(draft.text, inFlight)
+      inFlight = ''
       // The user may have closed and reopened the chat and continued typing.
-      const kept = shelf.read(talk)
-      if (kept && kept.text !== words.text) show()
-      else if (rest !== words.text) set({ text: rest })
+      const kept = store.read(conversationId)
+      if (kept && kept.text !== draft.text) show()
+      else if (rest !== draft.text) set({ text: rest })
     },
     refused() {
-      onWay = ''
+      inFlight = ''
       show()
     },
 
     /** Clears the draft if it is among the stored messages, for example when its page was closed before the answer. */
     compare(stored: readonly AiChatMessage[]) {
-      const { sent } = words
-      if (!sent || onWay || words.text.trim() !== sent.content) return
+      const { sent } = draft
+      if (!sent || inFlight || draft.text.trim() !== sent.content) return
       if (stored.some(({ id, content }) => id === sent.id && content === sent.content)) set({ text: '' })
     },
   }

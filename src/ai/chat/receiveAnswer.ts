@@ -17,7 +17,7 @@ interface Question {
   signal: AbortSignal
   put(answer: AiChatMessage): void
   /** Called for each received piece, also while the page isn't visible. */
-  keep?(answer: AiChatMessage): void
+  save?(answer: AiChatMessage): void
 }
 
 /** Receives an answer and updates it once per frame. Returns the complete answer and the error, if any. */
@@ -29,7 +29,7 @@ export async function receiveAnswer({
   scope,
   signal,
   put,
-  keep,
+  save: keep,
 }: Question): Promise<{ message: AiChatMessage; failure: unknown }> {
   let content = ''
   let references: AiChatMessage['references']

@@ -8,11 +8,11 @@ import { type AiChatMessage, toStoredMessage } from './messages'
  * is unavailable.
  */
 
-const shelf = openUnsentStore<{ conversationId?: string; answer: AiChatMessage }>('ai-answers')
+const store = openUnsentStore<{ conversationId?: string; answer: AiChatMessage }>('ai-answers')
 const keepEvery = 500
 
 export const keepAnswer = (answer: AiChatMessage, conversationId: string | undefined) =>
-  shelf.keep(answer.id, { conversationId, answer })
+  store.save(answer.id, { conversationId, answer })
 
 /** Stores a streamed answer at intervals. */
 export function createUnsentAnswerSaver(conversationId: string | undefined): (answer: AiChatMessage) => void {
@@ -26,8 +26,8 @@ export function createUnsentAnswerSaver(conversationId: string | undefined): (an
 
 /** Sends stored answers of a conversation to the server, including those of closed pages. Failed ones are kept. */
 export async function sendUnsentAnswers(conversationId: string | undefined): Promise<void> {
-  for (const record of shelf.list()) {
-    const { words, page } = record
+  for (const record of store.list()) {
+    const { content: words, page } = record
     if (words.conversationId !== conversationId || isOtherPageOpen(page)) continue
     try {
       await api.appendAiChatHistory(toStoredMessage(words.answer, conversationId))
@@ -35,11 +35,11 @@ export async function sendUnsentAnswers(conversationId: string | undefined): Pro
       // Its conversation was deleted.
       if (statusOf(error) !== 404) throw error
     }
-    shelf.drop(record.id, record)
+    store.delete(record.id, record)
   }
 }
 
 export function dropUnsentAnswers(ids: readonly string[]): void {
-  const gone = new Set(ids)
-  for (const record of shelf.list()) if (gone.has(record.id)) shelf.drop(record.id, record)
+  const deleted = new Set(ids)
+  for (const record of store.list()) if (deleted.has(record.id)) store.delete(record.id, record)
 }

@@ -77,7 +77,7 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
     const put = putInto(id)
     const { signal } = controller
     const keep = createUnsentAnswerSaver(id)
-    const { message, failure } = await receiveAnswer({ ask, question, before, answer, scope, signal, put, keep })
+    const { message, failure } = await receiveAnswer({ ask, question, before, answer, scope, signal, put, save: keep })
     const hasWords = removeReasoningBlocks(message.content) !== ''
     const told = failure ? aiFailureText(failure) : hasWords || message.stopped ? '' : nothingSaid()
     const final = told ? { ...message, failure: told, ...(hasWords && { stopped: true }) } : message

@@ -182,11 +182,11 @@ export function useProfileEditor() {
         const { profile, activeProfileId: storedActive } = await store()
         const active =
           storedActive === profile.id ? storedActive : (await aiProfilesApi.activate(profile.id)).activeProfileId
-        const { success, message: words, error } = await api.testAIConnection()
+        const { success, message: text, error } = await api.testAIConnection()
         await load(profile.id)
         notifyAiProfilesChanged(active)
         const fallback = t(success ? 'aiProfile.testSuccess' : 'aiProfile.loadFailed')
-        return { kind: success ? 'success' : 'error', text: words || error || fallback }
+        return { kind: success ? 'success' : 'error', text: text || error || fallback }
       }),
     activate: () =>
       work('activating', async () => {

@@ -67,12 +67,12 @@ function inLine(before: string, answer: string, after: string, lead: string, tra
   }
   const [opening = ''] = containers.exec(before) ?? []
   const goesOn = opening.replace(/[^>\s]/g, ' ')
-  const words = before.slice(opening.length)
-  const isBegun = words.replace(taskBox, '').trim() !== ''
+  const text = before.slice(opening.length)
+  const isBegun = text.replace(taskBox, '').trim() !== ''
   const ownItem = item.test(answer) ? lastItem.exec(opening) : null
   if (ownItem && !(isBegun && after.trim())) {
     const first = answer.replace(item, '')
-    const next = isBegun ? `\n${answer}` : taskBox.test(words) ? first.replace(taskBox, '') : first
+    const next = isBegun ? `\n${answer}` : taskBox.test(text) ? first.replace(taskBox, '') : first
     return continued(next, goesOn.slice(0, ownItem.index)) + continued(trail, goesOn)
   }
   return continued((isBegun ? lead : '') + answer + trail, goesOn)

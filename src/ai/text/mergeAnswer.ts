@@ -59,9 +59,9 @@ const joinBlocks: Join = (original, shown, answer, left) => {
   /** Empty paragraphs, which Markdown doesn't support, by the preceding block. */
   const unseen = new Map<RichTextNode | undefined, RichTextNode[]>()
   let before: RichTextNode | undefined
-  for (const [block, twin] of pairBlocks(original, shown)) {
-    if (twin) before = twin
-    if (block && twin) originals.set(twin, block)
+  for (const [block, counterpart] of pairBlocks(original, shown)) {
+    if (counterpart) before = counterpart
+    if (block && counterpart) originals.set(counterpart, block)
     else if (block && wordsOf(block)) return [...answer]
     else if (block) unseen.set(before, [...(unseen.get(before) ?? []), block])
   }
@@ -118,8 +118,8 @@ function pairBlocks(before: Nodes, after: Nodes): Pair<RichTextNode>[] {
       const closest = isEven ? 0 : likeness.indexOf(Math.max(...likeness))
       const isPair = closest >= 0 && (isEven || (likeness[closest] ?? 0) > 0.3)
       const taken = isPair ? left.splice(0, closest + 1) : []
-      const twin = taken.pop()
-      pairs.push(...taken.map((old) => [old, undefined] as const), [twin, node])
+      const counterpart = taken.pop()
+      pairs.push(...taken.map((old) => [old, undefined] as const), [counterpart, node])
     }
     return [...pairs, ...left.map((old) => [old, undefined] as const)]
   })
@@ -190,9 +190,9 @@ const joinLine: Join = (original, shown, answer, left) => {
   const unseen = new Map<Word | undefined, Word[]>()
   let before: Word | undefined
   for (const { same, removed, added } of stretches(words, old, isSame)) {
-    for (const [word, twin] of same ?? []) {
-      originals.set(twin, word)
-      before = twin
+    for (const [word, counterpart] of same ?? []) {
+      originals.set(counterpart, word)
+      before = counterpart
     }
     if (added.some(({ key }) => key !== ' ') || removed.some(({ key }) => key !== ' ')) return [...answer]
     if (removed.length > 0) unseen.set(before, removed)
@@ -223,10 +223,10 @@ const joinLine: Join = (original, shown, answer, left) => {
   let last: Word | undefined
   const changed = stretches(old, next, isSame)
   for (const [at, { same, removed, added }] of changed.entries()) {
-    for (const [word, twin] of same ?? []) {
+    for (const [word, counterpart] of same ?? []) {
       last = originals.get(word)
-      const isUntouched = isSameJson(word.parts.map(lookOf), twin.parts.map(lookOf))
-      parts.push(...(last && isUntouched ? last.parts : dressed(twin, sharedMarks(unspoken(last) ?? []))))
+      const isUntouched = isSameJson(word.parts.map(lookOf), counterpart.parts.map(lookOf))
+      parts.push(...(last && isUntouched ? last.parts : dressed(counterpart, sharedMarks(unspoken(last) ?? []))))
       parts.push(...(unseen.get(word) ?? []).flatMap(({ parts }) => parts))
     }
     parts.push(...removed.filter(({ key }) => left.has(key)).flatMap(({ parts }) => parts))
@@ -286,5 +286,5 @@ function joinParts(parts: Nodes): RichTextNode[] {
 }
 
 function haveSameMarks(one: readonly RichTextMark[] = [], other: readonly RichTextMark[] = []): boolean {
-  return one.length === other.length && one.every((mark) => other.some((twin) => isSameJson(mark, twin)))
+  return one.length === other.length && one.every((mark) => other.some((counterpart) => isSameJson(mark, counterpart)))
 }

@@ -166,9 +166,9 @@ it('handles omitted and rephrased content', () => {
     p(text('gone')),
     node('paragraph', { textAlign: 'right' }, text('Peace is all we need', yellow)),
   )
-  const answer = (words: string) => {
+  const answer = (text: string) => {
     const lines: string[] = []
-    replace(document, 0, document.content.size, () => words).forEach((block) => {
+    replace(document, 0, document.content.size, () => text).forEach((block) => {
       const parts: string[] = []
       block.forEach((part) => void parts.push(part.text ?? part.type.name))
       lines.push(`${block.type.name} ${parts.join('|')}`)

@@ -110,7 +110,7 @@ function markdownOf(document: RichTextDocument): string {
 
 function withMarks(
   document: RichTextDocument,
-  words: string,
+  text: string,
 ): { original: RichTextDocument; kept: Map<string, RichTextNode> } {
   const kept: Map<string, RichTextNode> = new Map()
   let count = 0
@@ -118,7 +118,7 @@ function withMarks(
   function keep(node: RichTextNode): RichTextNode {
     let mark: string
     do mark = `⟦${++count}⟧`
-    while (words.includes(mark))
+    while (text.includes(mark))
     kept.set(mark, node)
     return { type: 'text', text: mark }
   }
@@ -192,9 +192,9 @@ function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], keepsAl
       return (child.text ?? '').split(/(⟦\d+⟧)/).flatMap((text): RichTextNode[] => {
         if (!text) return []
         if (!kept.has(text)) return [{ ...child, text }]
-        const thing = take(text)
-        if (thing && !isInline(thing)) behind.push(thing)
-        return thing && isInline(thing) ? [thing] : []
+        const node = take(text)
+        if (node && !isInline(node)) behind.push(node)
+        return node && isInline(node) ? [node] : []
       })
     })
     const isLeft = content.some(({ type, text }) => type !== 'text' || text?.trim())
@@ -212,7 +212,7 @@ function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], keepsAl
   const things = left.filter(isInline)
   return [
     ...content,
-    ...left.filter((thing) => !isInline(thing)),
+    ...left.filter((node) => !isInline(node)),
     ...(things.length > 0 ? [{ type: 'paragraph', content: things }] : []),
   ]
 }

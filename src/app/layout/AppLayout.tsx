@@ -29,7 +29,7 @@ import { useSaveBeforeLeaving } from './useSaveBeforeLeaving'
 import { useWindowTitle } from './useWindowTitle'
 import { WorkspaceLayoutMenu } from './WorkspaceLayoutMenu'
 
-const PhoneDrawer = lazyComponent(async () => (await import('./PhoneDrawer')).PhoneDrawer, { isExtra: true })
+const PhoneDrawer = lazyComponent(async () => (await import('./PhoneDrawer')).PhoneDrawer, { isOptional: true })
 
 const spaceOfPage = <CurrentSpaceButton />
 

@@ -19,7 +19,7 @@ import { RailButton } from './RailButton'
 import { groupRailItems } from './railItems'
 import { signOut } from './signOut'
 
-const SwitchToLocal = lazyComponent(async () => (await import('./SwitchToLocal')).SwitchToLocal, { isExtra: true })
+const SwitchToLocal = lazyComponent(async () => (await import('./SwitchToLocal')).SwitchToLocal, { isOptional: true })
 
 /** The navigation rail: the leftmost column, on phones in the drawer. */
 export function NavRail({ variant }: { variant: 'desktop' | 'mobile' }) {

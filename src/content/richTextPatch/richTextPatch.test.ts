@@ -4,11 +4,11 @@ import { applyRichTextPatch, computeBlockPatch } from '.'
 import { sanitizePatchNode } from './sanitizePatchNode'
 
 const id = (name: string) => `blk_00000${name}`
-const text = (words: string, ...marks: object[]) => ({ type: 'text', text: words, ...(marks.length && { marks }) })
-const p = (name: string, words = name, attrs = {}) => ({
+const text = (text: string, ...marks: object[]) => ({ type: 'text', text, ...(marks.length && { marks }) })
+const p = (name: string, content = name, attrs = {}) => ({
   type: 'paragraph',
   attrs: { blockId: id(name), ...attrs },
-  ...(words && { content: [text(words)] }),
+  ...(content && { content: [text(content)] }),
 })
 
 const item = (name: string, ...more: object[]) => ({
@@ -63,7 +63,7 @@ describe('planning a patch', () => {
   ])('%s', (_, old, next, expected) => expect(plan(old, next)).toBe(expected))
 
   it('returns no patch for more than 100 operations', () => {
-    const many = (words: string) => doc(...Array.from({ length: 101 }, (_, index) => p(`n${index}`, words)))
+    const many = (text: string) => doc(...Array.from({ length: 101 }, (_, index) => p(`n${index}`, text)))
     expect(plan(many('one'), many('two'))).toBeNull()
   })
 })

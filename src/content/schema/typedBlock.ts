@@ -21,7 +21,7 @@ export function replaceTypedText(transaction: Transaction, from: number, to: num
     }
     transaction.insert(start, block)
   }
-  placeCaretBehind(transaction, start + block.nodeSize)
+  setCaretAfter(transaction, start + block.nodeSize)
   return start
 }
 
@@ -29,7 +29,7 @@ export function replaceTypedText(transaction: Transaction, from: number, to: num
  * Moves the cursor after inserted content. Adds an empty paragraph if there is no text after a block: the next typed
  * character would replace the block.
  */
-export function placeCaretBehind(transaction: Transaction, end: number): void {
+export function setCaretAfter(transaction: Transaction, end: number): void {
   const $end = transaction.doc.resolve(end)
   const { nodeBefore, nodeAfter, parent } = $end
   const { paragraph } = parent.type.schema.nodes

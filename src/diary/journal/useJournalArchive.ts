@@ -34,11 +34,11 @@ export function useJournalArchive(onChange: () => void) {
       changed('journal-archive-organized')
       const { moved, foldersCreated: folders, organized } = answer
       const skipped = answer.skippedInvalidDate + answer.skippedWorkspaceJournal
-      const said =
+      const message =
         moved > 0
           ? t('journalArchive.organized', { moved, count: folders })
           : t(organized > 0 ? 'journalArchive.inPlace' : 'journalArchive.nothing')
-      toast.success(skipped > 0 ? said + t('journalArchive.skipped', { count: skipped }) : said)
+      toast.success(skipped > 0 ? message + t('journalArchive.skipped', { count: skipped }) : message)
     } catch (error) {
       toast.error(failureMessage(error, 'journalArchive.organizeFailed'))
     }

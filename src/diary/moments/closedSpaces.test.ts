@@ -19,11 +19,11 @@ it('moves unsent moments to the personal space when the author loses access to t
   }
   Object.assign(api, { postDiary, getWorkspaces: async () => [], diaryImages: { refreshAddresses: async () => {} } })
 
-  const shelf = page.openUnsentStore('moments')
+  const store = page.openUnsentStore('moments')
   const words = { workspaceId: 'team', text: '', mood: '', time: '', media: [] }
-  shelf.keep('posted', { ...words, text: 'Posted without the server', postedAt: Date.now() })
+  store.save('posted', { ...words, text: 'Posted without the server', postedAt: Date.now() })
   const base = { text: 'Theirs', mood: '', time: '', media: [] }
-  page.openUnsentStore('moment-changes').keep('m1', { ...words, text: 'Theirs and mine', base })
+  page.openUnsentStore('moment-changes').save('m1', { ...words, text: 'Theirs and mine', base })
   const { openNewMoment } = await import('./newMoment')
   openNewMoment('team').change({ text: 'Half written' })
 
@@ -35,6 +35,9 @@ it('moves unsent moments to the personal space when the author loses access to t
   expect(posted).toMatchObject([{ contentText: 'Posted without the server', workspaceId: 'personal' }])
   expect(openNewMoment('team').get().text).toBe('')
   const { changedMoments, listUnsentMoments } = await import('./unsentMoments')
-  expect(listUnsentMoments('personal').map((record) => record.words.text)).toEqual(['Half written', 'Theirs and mine'])
+  expect(listUnsentMoments('personal').map((record) => record.content.text)).toEqual([
+    'Half written',
+    'Theirs and mine',
+  ])
   expect([...listUnsentMoments('team'), ...changedMoments.list()]).toEqual([])
 })

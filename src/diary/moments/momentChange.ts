@@ -54,12 +54,12 @@ class MomentChange extends UnsentMoment {
     this.load(kept ?? { workspaceId, ...opened }, false)
   }
 
-  protected override words(): UnsentMomentRecord {
-    return { ...super.words(), createdAt: this.createdAt, base: this.base, writer: this.writer }
+  protected override draft(): UnsentMomentRecord {
+    return { ...super.draft(), createdAt: this.createdAt, base: this.base, writer: this.writer }
   }
 
-  protected override isWorthKeeping(words: UnsentMomentRecord): boolean {
-    return !saysTheSame(words, this.base)
+  protected override isWorthKeeping(draft: UnsentMomentRecord): boolean {
+    return !saysTheSame(draft, this.base)
   }
 
   /** Saves the change. Returns `null` after a failure; the change stays in the form. */
@@ -67,14 +67,14 @@ class MomentChange extends UnsentMoment {
     if (!this.isReady || !(await this.leaveFailed())) return null
     this.show({ isSending: true })
     try {
-      const words = await withFilesSent(this.shelf, this.id, this.words(), (localKey, { failure, ...stored }) =>
+      const draft = await withFilesSent(this.shelf, this.id, this.draft(), (localKey, { failure, ...stored }) =>
         this.changeItem(
           localKey,
           failure ? { status: 'error', errorMessage: failure } : { ...stored, status: 'ready' },
         ),
       )
-      const post = await api.updateDiary(this.id, bodyOf(words), bodyOf(this.base), this.writer)
-      if (saysTheSame(this.words(), words)) return post
+      const post = await api.updateDiary(this.id, bodyOf(draft), bodyOf(this.base), this.writer)
+      if (saysTheSame(this.draft(), draft)) return post
       // The user has continued to write, so it is saved again.
       this.show({ isSending: false })
       return this.save()
@@ -90,7 +90,7 @@ class MomentChange extends UnsentMoment {
   }
 
   end(): void {
-    this.shelf.drop(this.id)
+    this.shelf.delete(this.id)
     for (const { previewUrl } of this.get().items) releasePreview(previewUrl)
   }
 }
@@ -130,7 +130,7 @@ export async function convertChangeToNewMoment(id: string, workspaceId?: string)
   let free: string | null = null
   changes.delete(changeKey(id))
   for (const record of listOwnAndOrphaned(changedMoments).filter((one) => one.id === id)) {
-    free = (await moveToNewMoment(changedMoments, record, workspaceId ?? record.words.workspaceId)) ?? free
+    free = (await moveToNewMoment(changedMoments, record, workspaceId ?? record.content.workspaceId)) ?? free
   }
   notifyMomentListeners()
   return free

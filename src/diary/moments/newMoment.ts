@@ -15,7 +15,7 @@ export class NewMoment extends UnsentMoment {
   constructor(workspaceId: string) {
     super(workspaceId, openUserMomentStore('moments'), randomUuid())
     if (dropExpired() > 0) toast.info(t('diary.draftExpired'))
-    const left = listUnsentMoments(workspaceId).findLast(({ words }) => !words.postedAt)
+    const left = listUnsentMoments(workspaceId).findLast(({ content: draft }) => !draft.postedAt)
     if (left) this.goOn(left)
   }
 
@@ -25,7 +25,7 @@ export class NewMoment extends UnsentMoment {
   readonly dismissNotice = (): void => this.show({ isRestored: false })
 
   private get isEmpty(): boolean {
-    return !this.isWorthKeeping(this.words()) && this.get().items.length === 0
+    return !this.isWorthKeeping(this.draft()) && this.get().items.length === 0
   }
 
   /** Other drafts, and posted moments that the server doesn't have yet. */
@@ -37,8 +37,8 @@ export class NewMoment extends UnsentMoment {
   goOn(record: UnsentRecord<UnsentMomentRecord>): void {
     if (isOnTheWay(record.id) || !this.shelf.takeOver(record)) return
     this.id = record.id
-    this.load(record.words, true)
-    this.keep()
+    this.load(record.content, true)
+    this.saveDraft()
   }
 
   /** Starts a moment for a day. A draft for another day is kept in the list. */
@@ -59,8 +59,8 @@ export class NewMoment extends UnsentMoment {
   async post(): Promise<void> {
     if (!this.isReady || !(await this.leaveFailed())) return
     const { id } = this
-    const words = { ...this.words(), postedAt: Date.now() }
-    const isKept = this.shelf.keep(id, words)
+    const words = { ...this.draft(), postedAt: Date.now() }
+    const isKept = this.shelf.save(id, words)
     const { items } = this.get()
     this.begin()
     this.show({ isSending: true })
@@ -72,20 +72,20 @@ export class NewMoment extends UnsentMoment {
     else for (const { previewUrl } of items) releasePreview(previewUrl)
   }
 
-  private takeBack(id: string, words: UnsentMomentRecord): void {
+  private takeBack(id: string, draft: UnsentMomentRecord): void {
     const record = this.listOthers().find((other) => other.id === id)
     const isFree = this.isEmpty
     if (record && isFree) this.goOn(record)
     else if (isFree) {
       this.id = id
-      this.load(words, false)
-    } else if (!record) this.change({ text: `${words.text}\n\n${this.get().text}` })
+      this.load(draft, false)
+    } else if (!record) this.change({ text: `${draft.text}\n\n${this.get().text}` })
     if (isFree) this.show({ isRestored: false })
   }
 
   clear(): void {
     for (const item of this.get().items) this.remove(item, true)
-    this.shelf.drop(this.id)
+    this.shelf.delete(this.id)
     this.begin()
   }
 }

@@ -21,13 +21,13 @@ it('retries after lost answers, and reports a rejection only when the server rej
   const { newMoments } = await import('./unsentMoments')
   const { sendMoment } = await import('./sending')
   const words = { workspaceId: 'personal', text: 'Seen a dog', mood: '', time: '', media: [], postedAt: Date.now() }
-  newMoments.keep('first', words)
+  newMoments.save('first', words)
   expect(await sendMoment('first', words)).toBe('unconfirmed')
   await vi.waitFor(() => expect(newMoments.list()).toEqual([]), { timeout: 8000 })
   expect(posted.map(({ clientKey }) => clientKey)).toEqual(['first', 'first', 'first'])
 
   troubles.push(new ApiError('Too long', { status: 400 }))
-  newMoments.keep('second', words)
+  newMoments.save('second', words)
   expect(await sendMoment('second', words)).toBe('refused')
   expect(newMoments.read('second')?.postedAt).toBeUndefined()
 })
@@ -52,5 +52,5 @@ it('converts the change of a deleted moment to a new moment', async () => {
   there.pop()
   expect(await isMomentDeleted(post, 'personal')).toBe(true)
   const free = await convertChangeToNewMoment(post.id)
-  expect(newMoments.list()).toMatchObject([{ id: free, words: { text: 'A brown dog' } }])
+  expect(newMoments.list()).toMatchObject([{ id: free, content: { text: 'A brown dog' } }])
 })

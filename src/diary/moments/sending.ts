@@ -61,44 +61,44 @@ export function onSending(listener: () => void): () => void {
 export const lastSent = (workspaceId: string) => arrived.get(workspaceId)
 
 export function notifyMomentListeners(): void {
-  listeners.tell()
+  listeners.notify()
 }
 
 /** `unconfirmed`: waiting, but the server may have it already. `moved`: the author has lost access to the workspace. */
 type Outcome = 'sent' | 'waiting' | 'unconfirmed' | 'refused' | 'moved'
 
-export async function sendMoment(id: string, words: UnsentMomentRecord): Promise<Outcome> {
-  const shelf = openUserMomentStore('moments')
+export async function sendMoment(id: string, content: UnsentMomentRecord): Promise<Outcome> {
+  const store = openUserMomentStore('moments')
   onTheWay.add(id)
   notifyMomentListeners()
   let outcome: Outcome = 'sent'
   try {
-    let now = words
-    const complete = await withFilesSent(shelf, id, words, (localKey, change) => {
+    let now = content
+    const complete = await withFilesSent(store, id, content, (localKey, change) => {
       now = { ...now, media: now.media.map((item) => (item.localKey === localKey ? { ...item, ...change } : item)) }
-      shelf.keep(id, now)
+      store.save(id, now)
     })
     const body = bodyOf(complete)
-    const stored = await api.postDiary({ ...body, clientKey: id }, words.workspaceId)
+    const stored = await api.postDiary({ ...body, clientKey: id }, content.workspaceId)
     // An earlier attempt had arrived, and the text has been changed since.
     const post = saysTheSame(stored, body) ? stored : await api.updateDiary(stored.id, body, {}, id)
-    arrived.set(words.workspaceId, post)
-    shelf.drop(id)
+    arrived.set(content.workspaceId, post)
+    store.delete(id)
     if (!isPlanned) tries.end()
   } catch (error) {
     console.error('Post failed:', error)
     const kind = classifyFailure(error)
     const mayPass = kind !== 'rejected' || isSessionOver(error as ApiError)
     outcome = mayPass ? (kind === 'offline' ? 'waiting' : 'unconfirmed') : 'refused'
-    if (await isWorkspaceClosed(words.workspaceId, error)) {
+    if (await isWorkspaceClosed(content.workspaceId, error)) {
       outcome = 'moved'
       void leaveClosedSpaces()
     } else if (mayPass) sendLater()
     else {
       // Only messages from the server are more specific.
       toast.error(error instanceof ApiError ? error.message : t('diary.postFailed'))
-      const { postedAt: _, ...draft } = shelf.read(id) ?? words
-      shelf.keep(id, draft)
+      const { postedAt: _, ...draft } = store.read(id) ?? content
+      store.save(id, draft)
     }
   }
   onTheWay.delete(id)
@@ -114,8 +114,8 @@ export function sendQueuedMoments(): Promise<void> {
   isPlanned = false
   return withMomentLock(async () => {
     for (const record of listOwnAndOrphaned(newMoments)) {
-      if (!record.words.postedAt || onTheWay.has(record.id)) continue
-      if (newMoments.takeOver(record)) await sendMoment(record.id, record.words)
+      if (!record.content.postedAt || onTheWay.has(record.id)) continue
+      if (newMoments.takeOver(record)) await sendMoment(record.id, record.content)
     }
   })
 }
@@ -129,19 +129,19 @@ function sendLater(): void {
 
 /** Uploads the files of a moment. `note` is called after each one; a rejected file ends the attempt. */
 export async function withFilesSent(
-  shelf: UnsentStore<UnsentMomentRecord>,
+  store: UnsentStore<UnsentMomentRecord>,
   id: string,
-  words: UnsentMomentRecord,
+  draft: UnsentMomentRecord,
   note: (localKey: string, change: Partial<UnsentMedia>) => void,
 ): Promise<UnsentMomentRecord> {
   const media: UnsentMedia[] = []
-  for (const item of words.media) {
+  for (const item of draft.media) {
     const { localKey, id: fileId, mimeType } = item
-    const file = fileId ? null : await shelf.readFile(id, localKey)
+    const file = fileId ? null : await store.readFile(id, localKey)
     media.push(item)
     if (!file) continue
     try {
-      const stored = await rejectIfServerOffline(uploadFile(file, localKey, mimeType, words.workspaceId))
+      const stored = await rejectIfServerOffline(uploadFile(file, localKey, mimeType, draft.workspaceId))
       note(localKey, stored)
       media[media.length - 1] = { ...item, ...stored }
     } catch (error) {
@@ -150,7 +150,7 @@ export async function withFilesSent(
       throw error
     }
   }
-  return { ...words, media }
+  return { ...draft, media }
 }
 
 /** Uploads a file once. A retry during a slow upload waits for that upload instead of starting another one. */

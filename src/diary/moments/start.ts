@@ -11,7 +11,7 @@ export function startMoments(): void {
   })
   registerUnsentContent({
     listPlaces: () =>
-      [newMoments, changedMoments].flatMap((store) => store.list().map(({ words }) => words.workspaceId)),
+      [newMoments, changedMoments].flatMap((store) => store.list().map(({ content: draft }) => draft.workspaceId)),
     load: () => import('./closedSpaces'),
   })
 }

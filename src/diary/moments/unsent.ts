@@ -64,7 +64,7 @@ export class UnsentMoment {
 
   change(fields: Partial<Pick<UnsentState, 'text' | 'mood' | 'time' | 'items'>>): void {
     this.show(fields)
-    this.keep()
+    this.saveDraft()
   }
 
   get isReady(): boolean {
@@ -102,10 +102,10 @@ export class UnsentMoment {
     const { id: place } = this
     const known = this.files.get(localKey)
     const file = known?.file ?? (await this.shelf.readFile(place, localKey).catch(() => null))
-    const keeping = known && !known.isKept ? this.shelf.keepFile(place, localKey, known.file) : Promise.resolve(true)
+    const keeping = known && !known.isKept ? this.shelf.saveFile(place, localKey, known.file) : Promise.resolve(true)
     void keeping.then((isKept) => {
       if (known) known.isKept = isKept
-      this.keep()
+      this.saveDraft()
     })
     try {
       if (!file) throw new Error(t('diary.media.uploadFailed'))
@@ -147,7 +147,7 @@ export class UnsentMoment {
     return this.isReady
   }
 
-  protected words(): UnsentMomentRecord {
+  protected draft(): UnsentMomentRecord {
     const { text, mood, time, items } = this.get()
     const media = items.flatMap(({ localKey, id, type, mimeType, errorMessage }): UnsentMedia[] => {
       const isHere = id !== null || this.files.get(localKey)?.isKept !== false
@@ -160,11 +160,11 @@ export class UnsentMoment {
     return text.trim() !== '' || mood !== '' || media.length > 0
   }
 
-  protected keep(): void {
-    const words = this.words()
-    const isWorth = this.isWorthKeeping(words)
-    if (!isWorth) this.shelf.drop(this.id)
-    const isUnkept = isWorth && !this.shelf.keep(this.id, words)
+  protected saveDraft(): void {
+    const draft = this.draft()
+    const isWorth = this.isWorthKeeping(draft)
+    if (!isWorth) this.shelf.delete(this.id)
+    const isUnkept = isWorth && !this.shelf.save(this.id, draft)
     if (isUnkept !== this.get().isUnkept) this.show({ isUnkept })
   }
 

@@ -11,7 +11,7 @@ const draft = { workspaceId: 'personal', mood: '', time: '', media: [] }
 async function leave(words: object, keptAt: number): Promise<void> {
   const page = await openPage()
   vi.useFakeTimers({ now: keptAt, toFake: ['Date'] })
-  page.openUnsentStore('moments').keep(String(keptAt), words)
+  page.openUnsentStore('moments').save(String(keptAt), words)
   vi.useRealTimers()
   page.leave()
 }
@@ -22,7 +22,7 @@ it('keeps drafts for a month, and posted moments until they are sent', async () 
   await leave({ ...draft, text: 'posted', postedAt: 1 }, Date.now() - 32 * day)
   const { dropExpired, listUnsentMoments } = await import('./unsentMoments')
   expect(dropExpired()).toBe(1)
-  expect(listUnsentMoments('personal').map(({ words }) => words.text)).toEqual(['posted', 'of last evening'])
+  expect(listUnsentMoments('personal').map(({ content: draft }) => draft.text)).toEqual(['posted', 'of last evening'])
 })
 
 it('imports the draft of an earlier version together with its client key', async () => {
@@ -33,7 +33,7 @@ it('imports the draft of an earlier version together with its client key', async
   const { listUnsentMoments } = await import('./unsentMoments')
   for (const _ of [1, 2]) {
     expect(listUnsentMoments('w1')).toMatchObject([
-      { id: 'k1', words: { text: 'Old', mood: 'sad', media: [{ id: 'f1' }] } },
+      { id: 'k1', content: { text: 'Old', mood: 'sad', media: [{ id: 'f1' }] } },
     ])
   }
   expect(Object.keys(localStorage).filter((key) => key.startsWith('sorna:diary'))).toEqual([])

@@ -50,17 +50,17 @@ export function openUserMomentStore(name: 'moments' | 'moment-changes'): UnsentS
 /** Unsent moments of this window and of closed ones, oldest first. */
 export function listUnsentMoments(workspaceId: string): UnsentRecord<UnsentMomentRecord>[] {
   takeOverFormer()
-  return listOwnAndOrphaned(newMoments).filter(({ words }) => words.workspaceId === workspaceId)
+  return listOwnAndOrphaned(newMoments).filter(({ content: draft }) => draft.workspaceId === workspaceId)
 }
 
 export function listChanges(workspaceId: string): UnsentRecord<UnsentMomentRecord>[] {
-  return listOwnAndOrphaned(changedMoments).filter(({ words }) => words.workspaceId === workspaceId)
+  return listOwnAndOrphaned(changedMoments).filter(({ content: draft }) => draft.workspaceId === workspaceId)
 }
 
 /** The records of this window and those of closed windows. */
-export function listOwnAndOrphaned(shelf: UnsentStore<UnsentMomentRecord>): UnsentRecord<UnsentMomentRecord>[] {
-  const left = new Set(shelf.listOrphaned())
-  return shelf.list().filter((record) => record.page === pageId || left.has(record))
+export function listOwnAndOrphaned(store: UnsentStore<UnsentMomentRecord>): UnsentRecord<UnsentMomentRecord>[] {
+  const left = new Set(store.listOrphaned())
+  return store.list().filter((record) => record.page === pageId || left.has(record))
 }
 
 /**
@@ -68,40 +68,40 @@ export function listOwnAndOrphaned(shelf: UnsentStore<UnsentMomentRecord>): Unse
  * `null` if it can't be stored.
  */
 export async function moveToNewMoment(
-  shelf: UnsentStore<UnsentMomentRecord>,
+  store: UnsentStore<UnsentMomentRecord>,
   record: UnsentRecord<UnsentMomentRecord>,
   workspaceId: string,
 ): Promise<string | null> {
-  const { text, mood, time, base, postedAt, ...words } = record.words
+  const { text, mood, time, base, postedAt, ...words } = record.content
   const id = randomUuid()
   const media: UnsentMedia[] = []
   for (const item of words.media.filter(({ localKey }) => !base?.media.some((one) => one.localKey === localKey))) {
     const { localKey, type, mimeType } = item
-    const file = await shelf.readFile(record.id, localKey).catch(() => null)
-    const isKept = file !== null && (await newMoments.keepFile(id, localKey, file))
+    const file = await store.readFile(record.id, localKey).catch(() => null)
+    const isKept = file !== null && (await newMoments.saveFile(id, localKey, file))
     // Uploaded files belong to their workspace and have to be uploaded again.
     media.push(isKept && workspaceId !== words.workspaceId ? { localKey, type, mimeType, id: null } : item)
   }
-  const isKept = newMoments.keep(id, { workspaceId, text, mood, time, media, ...(postedAt && { postedAt }) })
+  const isKept = newMoments.save(id, { workspaceId, text, mood, time, media, ...(postedAt && { postedAt }) })
   if (!isKept) return null
-  shelf.drop(record.id, record)
+  store.delete(record.id, record)
   return id
 }
 
 /** Deletes drafts unused for a month, and returns their number. */
 export function dropExpired(now = Date.now()): number {
-  const expired = [newMoments, changedMoments].flatMap((shelf) =>
-    shelf
+  const expired = [newMoments, changedMoments].flatMap((store) =>
+    store
       .listOrphaned()
-      .filter(({ words, keptAt }) => !words.postedAt && now - keptAt > maxDraftAge)
-      .map((record) => () => shelf.drop(record.id, record)),
+      .filter(({ content: draft, savedAt: keptAt }) => !draft.postedAt && now - keptAt > maxDraftAge)
+      .map((record) => () => store.delete(record.id, record)),
   )
   for (const drop of expired) drop()
   return expired.length
 }
 
 /** The number of posted moments that aren't sent yet, for the question before signing out. */
-export const countQueuedMoments = () => newMoments.list().filter(({ words }) => words.postedAt).length
+export const countQueuedMoments = () => newMoments.list().filter(({ content: draft }) => draft.postedAt).length
 
 /** Imports drafts of earlier versions, which had one draft per space for all windows. */
 function takeOverFormer(): void {
@@ -122,7 +122,7 @@ function takeOverFormer(): void {
       const { text = '', mood = '', media = [], clientKey = randomUuid() } = former
       const workspaceId = key.slice(prefix.length)
       const kept = media.map((item) => ({ ...item, localKey: item.id }))
-      if (newMoments.keep(clientKey, { workspaceId, text, mood, time: '', media: kept })) localStorage.removeItem(key)
+      if (newMoments.save(clientKey, { workspaceId, text, mood, time: '', media: kept })) localStorage.removeItem(key)
     }
   } catch {
     // The data is invalid, or storage is unavailable.

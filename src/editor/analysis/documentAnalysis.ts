@@ -25,9 +25,9 @@ export function analyzeTiptapDoc(document: RichTextNode): DocumentAnalysis {
     if (node.type === 'text') return { size: node.text?.length ?? 0, text: node.text ?? '' }
     const kind = nodeKindOf(node.type)
     if (kind?.holds === 'nothing') {
-      const words = leafText(node.type, node.attrs)
-      if (words && !kind.isInline) blocks.push(words)
-      return { size: 1, text: kind.isInline ? words : '' }
+      const text = leafText(node.type, node.attrs)
+      if (text && !kind.isInline) blocks.push(text)
+      return { size: 1, text: kind.isInline ? text : '' }
     }
     const place = kind?.holds === 'text' ? blocks.push('') - 1 : -1
     const heading = node.type === 'heading' ? { id: `h-${headings.length}`, level: 1, text: '', pos: position } : null

@@ -1,7 +1,7 @@
 import { Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
 import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state'
 import { spaceBetween } from '@/ai/text/blanks'
-import { placeCaretBehind } from '@/content/schema/typedBlock'
+import { setCaretAfter } from '@/content/schema/typedBlock'
 import { t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
@@ -27,7 +27,7 @@ export function openAiAssistant({ editor, anchors, aiAssistance }: EditorSession
   if (!editor) return
   const { doc: document, selection } = editor.state
   const { from, to, $from, $to } = selection
-  const anchor = anchors.take(from, to)
+  const anchor = anchors.create(from, to)
   if (!anchor) return
   anchors.release(aiAssistance.get()?.anchor ?? null)
   aiAssistance.set({
@@ -70,7 +70,7 @@ export function insertAiResult(
   const isUnchanged = () => asked.document.slice(asked.from, asked.to).eq(state.doc.slice(anchor.from, anchor.to))
   if (place === 'instead' && anchor.active && !isUnchanged()) {
     const rebased = rebaseAnswer(state, asked, content)
-    if (rebased) placeCaretBehind(rebased, rebased.mapping.map(anchor.to))
+    if (rebased) setCaretAfter(rebased, rebased.mapping.map(anchor.to))
     view.dispatch(rebased ?? insertBelow(state, anchor.to, toSlice(text.trim(), 'behind').content))
     if (!rebased) notifyInsertedBelow()
     return

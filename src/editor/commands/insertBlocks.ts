@@ -1,7 +1,7 @@
 import type { ChainedCommands, Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, NodeSelection, Selection } from '@tiptap/pm/state'
-import { placeCaretBehind } from '@/content/schema/typedBlock'
+import { setCaretAfter } from '@/content/schema/typedBlock'
 import { t } from '@/i18n'
 import type { EditorSession } from '../editorSession'
 import { leaveSelectedNode } from '../keyboard/typeAfterSelectedNode'
@@ -14,7 +14,7 @@ export function insertDivider({ editor }: EditorSession): void {
     .setHorizontalRule()
     .command(({ tr }) => {
       // Otherwise the block below would be selected.
-      if (tr.selection instanceof NodeSelection) placeCaretBehind(tr, tr.selection.from)
+      if (tr.selection instanceof NodeSelection) setCaretAfter(tr, tr.selection.from)
       return true
     })
     .run()

@@ -20,7 +20,7 @@ export async function withInsertAnchor(
   session: EditorSession,
   run: (anchor: InsertAnchor) => Promise<void>,
 ): Promise<void> {
-  const anchor = session.anchors.take()
+  const anchor = session.anchors.create()
   if (!anchor) return
   try {
     await run(anchor)

@@ -9,7 +9,7 @@ import '../texts'
 
 const ownFiles = /^\/api\/(?:attachments|files)\//
 const otherFiles = /\.(?:pdf|docx?|xlsx?|pptx?|zip|rar|7z|tar|gz|mp3|mp4|avi|mov|wmv|flv|exe|bat|cmd|sh|ps1)$/
-const underWay = new WeakSet<EditorSession>()
+const running = new WeakSet<EditorSession>()
 
 /** true for an image on another server, which can be copied into the note's files. */
 export function isLocalizableImageUrl(src: unknown): boolean {
@@ -21,10 +21,10 @@ export function isLocalizableImageUrl(src: unknown): boolean {
 /** Saves the selected web image as an attachment of the note. */
 export async function localizeSelectedImage(session: EditorSession): Promise<void> {
   const src = selectedImage(session)?.src ?? ''
-  if (underWay.has(session) || !isLocalizableImageUrl(src.trim())) return
+  if (running.has(session) || !isLocalizableImageUrl(src.trim())) return
   const anchor = holdPicture(session)
   if (!anchor) return
-  underWay.add(session)
+  running.add(session)
   try {
     const arriving = api.attachments.importRemoteImage(anchor.noteId, src.trim(), 'image-action')
     const { url } = await toast.during(t('tiptap.imageLocalizing'), arriving)
@@ -36,6 +36,6 @@ export async function localizeSelectedImage(session: EditorSession): Promise<voi
     toast.error(messageOf(error, t('tiptap.imageLocalizeFailed')))
   } finally {
     session.anchors.release(anchor)
-    underWay.delete(session)
+    running.delete(session)
   }
 }

@@ -6,7 +6,7 @@ import { isEditorWritable } from '../isEditorWritable'
 
 /** Creates an anchor at the selected image, which is replaced later. Always release it, also after an error. */
 export function holdPicture({ anchors, editor }: EditorSession): InsertAnchor | null {
-  return editor && anchors.take(editor.state.selection.from, editor.state.selection.to)
+  return editor && anchors.create(editor.state.selection.from, editor.state.selection.to)
 }
 
 /** Replaces an image like `replaceMedia`; size, texts and rotation are kept. */

@@ -179,13 +179,13 @@ describe('paragraphs and lists that are selected together', () => {
     )
     editor.commands.setTextSelection({ from: 10, to: 36 })
     const { selection, doc: text } = editor.state
-    const words = text.textBetween(selection.from, selection.to, ' ')
+    const content = text.textBetween(selection.from, selection.to, ' ')
     editor.commands.toggleOrderedList()
     expect(outline(editor)).toBe(
       'paragraph("before"), orderedList(listItem(paragraph("first")), listItem(paragraph("b"), bulletList(listItem(paragraph("below")))), listItem(paragraph("last"))), paragraph("after")',
     )
     const now = editor.state
-    expect(now.doc.textBetween(now.selection.from, now.selection.to, ' ')).toBe(words)
+    expect(now.doc.textBetween(now.selection.from, now.selection.to, ' ')).toBe(content)
   })
 })
 

@@ -18,7 +18,7 @@ const link = (text: string, mode: 'auto' | 'alias' = 'auto', ...marks: string[])
   text,
 })
 const line = (id: string, ...content: JSONContent[]): JSONContent => ({ ...named('', id), content })
-const text = (words: string): JSONContent => ({ type: 'text', text: words })
+const text = (text: string): JSONContent => ({ type: 'text', text })
 
 /** Opens an editor and waits until the titles are loaded. */
 async function openFollowing(content: JSONContent) {
@@ -46,9 +46,9 @@ async function openFollowing(content: JSONContent) {
 /** The displayed and the stored text of each link. */
 function links(editor: Editor): string[] {
   const found: string[] = []
-  editor.state.doc.descendants(({ text: words, marks }) => {
+  editor.state.doc.descendants(({ text, marks }) => {
     const rel = marks.find((mark) => mark.type.name === 'link')?.attrs.rel
-    if (rel) found.push(`${words} ${rel.split('-').at(-1)}`)
+    if (rel) found.push(`${text} ${rel.split('-').at(-1)}`)
   })
   return found
 }
@@ -97,7 +97,7 @@ describe('a link with an automatic title', () => {
     )
     select(editor, 'today')
     type(editor, '!')
-    sync.noteChanged(testNote(stored.replace('"text":"other"', '"text":"others"'), { version: 2 }))
+    sync.applyNoteChange(testNote(stored.replace('"text":"other"', '"text":"others"'), { version: 2 }))
     expect(editor.getText()).toBe('See Plan 2027 today!\n\nothers\n\nend')
     const theirs = stored.replace('"text":"other"', '"text":"others"').replace(' today', ' today!')
     expect(JSON.parse(documentText(editor.state.doc))).toEqual(JSON.parse(theirs))
@@ -105,9 +105,9 @@ describe('a link with an automatic title', () => {
   })
 })
 
-const typeBold = (editor: Editor, words: string) => {
+const typeBold = (editor: Editor, text: string) => {
   editor.commands.toggleBold()
-  type(editor, words)
+  type(editor, text)
 }
 
 const typeFirst = (editor: Editor) => {

@@ -2,7 +2,7 @@ import { Extension } from '@tiptap/core'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { resolveVideoEmbed } from '@/content/schema/resolveVideoEmbed'
-import { placeCaretBehind } from '@/content/schema/typedBlock'
+import { setCaretAfter } from '@/content/schema/typedBlock'
 import { insertionEnd } from '../insertAnchor'
 
 /** Converts a pasted address of a video on that platform to its player. Runs before all other paste handlers. */
@@ -27,7 +27,7 @@ function pasteVideo(view: EditorView, event: ClipboardEvent): boolean {
   if (!attributes || !schema.nodes.video) return false
   try {
     tr.replaceSelectionWith(schema.nodes.video.create(attributes))
-    placeCaretBehind(tr, insertionEnd(tr, selection.to))
+    setCaretAfter(tr, insertionEnd(tr, selection.to))
     view.dispatch(tr)
     event.preventDefault()
     return true

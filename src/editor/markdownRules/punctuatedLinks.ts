@@ -59,10 +59,10 @@ function finishedWord({ doc, selection }: EditorState, changedFrom: number): { t
   const { parent, parentOffset } = isNewLine ? changed : caret
   if (!parent.isTextblock || parent.type.spec.code) return null
   const text = parent.textBetween(0, parentOffset, undefined, ' ')
-  const words = text.trimEnd()
-  const start = words.search(/\S+$/)
+  const content = text.trimEnd()
+  const start = content.search(/\S+$/)
   const blockStart = isNewLine ? changed.start() : caret.start()
-  return start === -1 ? null : { text: words.slice(start), from: blockStart + start }
+  return start === -1 ? null : { text: content.slice(start), from: blockStart + start }
 }
 
 function findAddress(word: string): { href: string; start: number; end: number } | null {

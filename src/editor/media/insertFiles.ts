@@ -66,7 +66,7 @@ export async function insertFiles(
   const [uploading, uploaded, refused] = isPicture
     ? (['imageUploading', 'imageUploadSuccess', 'imageUploadFailed'] as const)
     : (['attachmentUploading', 'attachmentUploaded', 'attachmentUploadFailed'] as const)
-  const end = isLeft ? null : anchors.take()
+  const end = isLeft ? null : anchors.create()
   const failed: string[] = []
   let skipped: File[] = []
 
@@ -79,7 +79,7 @@ export async function insertFiles(
   }
 
   function keepGap(place: number): void {
-    const gap = gaps && skipped.length > 0 && isHere(end) ? anchors.take(place) : null
+    const gap = gaps && skipped.length > 0 && isHere(end) ? anchors.create(place) : null
     if (gap) for (const file of skipped) gaps?.set(file, gap)
     skipped = []
   }

@@ -24,9 +24,9 @@ it('reports each file, and a failed one can be retried alone at its own position
   select(editor, 'a')
   const upload = takeFiles('2.png')
   const files = [photo('1.png'), photo('2.png'), photo('3.HEIC', '')]
-  const told: string[] = []
+  const notified: string[] = []
   const follow = (file: File, state: string, error = '') =>
-    void told.push(`${file.name} ${state}${error && `: ${error}`}`)
+    void notified.push(`${file.name} ${state}${error && `: ${error}`}`)
   const shown = () => {
     const sources: string[] = []
     editor.state.doc.descendants(({ attrs }) => void (attrs.src && sources.push(attrs.src.slice(17))))
@@ -36,7 +36,7 @@ it('reports each file, and a failed one can be retried alone at its own position
   await insertFiles(session, files, 'editor', { follow, home })
   expect(shown()).toEqual(['1.png', '3.HEIC'])
   expect(upload.mock.lastCall?.[1].type).toBe('image/heic')
-  expect(told.slice(3)).toEqual([
+  expect(notified.slice(3)).toEqual([
     '1.png uploading',
     '1.png done',
     '2.png uploading',
@@ -47,7 +47,7 @@ it('reports each file, and a failed one can be retried alone at its own position
   takeFiles()
   await insertFiles(session, files.slice(1, 2), 'editor', { follow, home })
   expect(shown()).toEqual(['1.png', '2.png', '3.HEIC'])
-  expect(told.at(-1)).toBe('2.png done')
+  expect(notified.at(-1)).toBe('2.png done')
 })
 
 it('is inserted at its position even if another note is open by then', async () => {

@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core'
 import type { Node as DocumentNode } from '@tiptap/pm/model'
 import { NodeSelection, TextSelection } from '@tiptap/pm/state'
 import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
-import { placeCaretBehind } from '@/content/schema/typedBlock'
+import { setCaretAfter } from '@/content/schema/typedBlock'
 import { isComposing } from '@/lib/isComposing'
 import { useObservableValue } from '@/lib/observableValue'
 import { mergeTexts } from '@/lib/threeWayMerge'
@@ -207,7 +207,7 @@ function passNode({ state, view }: Editor): void {
     const reference = findReference(doc, attrs.identifier)
     if (reference === null) return
     tr.setSelection(TextSelection.create(doc, reference + 1))
-  } else placeCaretBehind(tr, selection.to)
+  } else setCaretAfter(tr, selection.to)
   view.dispatch(tr)
 }
 

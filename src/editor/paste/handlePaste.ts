@@ -132,7 +132,7 @@ function pasteText(
   }
   const risk = analyzePasteColorRisk(html)
   if (risk.total > 0) {
-    const anchor = session.anchors.take()
+    const anchor = session.anchors.create()
     void askAboutColors(session, anchor, html, risk)
       .then((inserted) => inserted && finishPage(session, pasted, rawHtml))
       .finally(() => session.anchors.release(anchor))
@@ -198,7 +198,7 @@ function offerConversion(session: EditorSession, view: EditorView, text: string,
   const { anchors, notices } = session
   // Blank lines at the end aren't converted: the user continues typing there.
   const blankLines = /(?<![\r\n])[\r\n]+$/.exec(text)?.[0].match(/\r\n?|\n/g)?.length ?? 0
-  const anchor = anchors.take(start, view.state.selection.to - 2 * blankLines)
+  const anchor = anchors.create(start, view.state.selection.to - 2 * blankLines)
   notices.confirm(t('tiptap.markdownDetected'), t('tiptap.markdownConvertNow'), () => {
     const { editor } = session
     if (!editor || !anchor) return
@@ -236,7 +236,7 @@ async function pasteWithPictures(
   announced: number,
 ): Promise<void> {
   const { anchors, notices } = session
-  const anchor = anchors.take()
+  const anchor = anchors.create()
   notices.show('converting', t('tiptap.rtfRescueProcessing', { count: announced }))
   try {
     const pictures = await extractRtfImagesAsync(rtf).catch((error) => {

@@ -3,7 +3,7 @@ import type { EditorView } from '@tiptap/pm/view'
 import { detectPhoneOrUrl } from '../links'
 
 /** `~~struck~~`, `==marked==` and web addresses, which end at an unbalanced closing bracket. */
-const signs =
+const pattern =
   /(?<!\S)(~~|==)(?=\S)([^~=]*[^\s~=])\1|https?:\/\/(?:\([^\s()]*\)|[^\s()<>"'`，。！？；：（）【】])*(?:\([^\s()]*\)|[^\s()<>"'`，。！？；：（）【】.,!?;:])/gi
 
 /** Applies the same marks and links to the pasted text as if it had been typed. */
@@ -17,15 +17,16 @@ export function markPastedText(transaction: Transaction, { from, to }: Selection
     if (node.marks.some(({ type }) => type.spec.code || type === link)) return false
     const first = Math.max(start, position)
     const text = (node.text ?? '').slice(first - position, end - position)
-    for (const { index, 0: whole, 1: sign } of text.matchAll(signs)) found.push([first + index, whole, sign])
+    for (const { index, 0: whole, 1: character } of text.matchAll(pattern))
+      found.push([first + index, whole, character])
     return false
   })
-  for (const [position, whole, sign] of found.reverse()) {
+  for (const [position, whole, character] of found.reverse()) {
     const behind = position + whole.length
-    const mark = sign ? (sign === '~~' ? strike : highlight)?.create() : link?.create({ href: whole })
+    const mark = character ? (character === '~~' ? strike : highlight)?.create() : link?.create({ href: whole })
     if (!mark) continue
     transaction.addMark(position, behind, mark)
-    if (sign) transaction.delete(behind - 2, behind).delete(position, position + 2)
+    if (character) transaction.delete(behind - 2, behind).delete(position, position + 2)
     else transaction.removeStoredMark(mark)
   }
 }

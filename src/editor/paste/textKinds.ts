@@ -29,13 +29,13 @@ export function looksLikeCode(text: string): boolean {
   const characters = text.replace(/\s/g, '').length
   if (characters === 0 || (text.match(cjk)?.length ?? 0) / characters > 0.2) return false
   const lines = text.replace(highlight, '').split('\n')
-  const points = lines.map((line) => codeSigns.filter((sign) => sign.test(line)).length)
+  const points = lines.map((line) => codeSigns.filter((pattern) => pattern.test(line)).length)
   return points.reduce((sum, count) => sum + count, 0) >= 0.3 * lines.length
 }
 
 /** true if the text has sentences and no lines that look like code. */
 export function readsAsProse(text: string): boolean {
-  const hasSigns = text.split('\n').some((line) => codeSigns.some((sign) => sign.test(line)))
+  const hasSigns = text.split('\n').some((line) => codeSigns.some((pattern) => pattern.test(line)))
   return !hasSigns && /(?:\p{L}+[ ,]+){3}\p{L}|[\u4e00-\u9fff]{4}/u.test(text)
 }
 

@@ -49,8 +49,8 @@ it.each([
   ['Ø', '<ul>'],
   ['Note:', '<ul> Note:'],
   ['б)', '<ul> б)'],
-])('the list label %s', (sign, expected) => {
-  expect(outline(item(1, sign, 'a'))).toBe(`${expected} a </${expected.slice(1, 3)}>`)
+])('the list label %s', (character, expected) => {
+  expect(outline(item(1, character, 'a'))).toBe(`${expected} a </${expected.slice(1, 3)}>`)
 })
 
 it('converts lists from Word with all their levels', () => {

@@ -65,30 +65,30 @@ function readCounts(label: string): Count[] {
   const plain = label.normalize('NFKC')
   // In symbol fonts single letters are bullets.
   if (/^[a-z]$/i.test(plain)) return []
-  const sign = plain.match(numberSigns)?.at(-1) ?? ''
-  if (/^\d/.test(sign)) return [{ number: Number.parseInt(sign, 10) }]
-  if (!/^[a-z]*$/i.test(sign)) return [{ number: readChinese(sign) }]
-  const small = sign.toLowerCase()
-  const [roman, letter] = sign === small ? ['i', 'a'] : ['I', 'A']
+  const character = plain.match(numberSigns)?.at(-1) ?? ''
+  if (/^\d/.test(character)) return [{ number: Number.parseInt(character, 10) }]
+  if (!/^[a-z]*$/i.test(character)) return [{ number: readChinese(character) }]
+  const small = character.toLowerCase()
+  const [roman, letter] = character === small ? ['i', 'a'] : ['I', 'A']
   const letters = small.length === 1 ? [{ number: small.charCodeAt(0) - 96, type: letter }] : []
   return /^[ivx]+$/.test(small) ? [{ number: readRoman(small), type: roman }, ...letters] : letters
 }
 
 /** Parses Chinese numbers such as "二十三" and "二三". */
-function readChinese(sign: string): number {
+function readChinese(char: string): number {
   let sum = 0
   let number = 0
-  for (const character of sign) {
+  for (const character of char) {
     const unit = chineseUnits[character]
     if (unit) {
       sum += (number || 1) * unit
       number = 0
-    } else number = 10 * number + Math.max(...chineseNumbers.map((signs) => signs.indexOf(character)))
+    } else number = 10 * number + Math.max(...chineseNumbers.map((characters) => characters.indexOf(character)))
   }
   return sum + number
 }
 
-function readRoman(sign: string): number {
-  const values = [...sign].map((letter) => ({ i: 1, v: 5, x: 10 })[letter] ?? 0)
+function readRoman(character: string): number {
+  const values = [...character].map((letter) => ({ i: 1, v: 5, x: 10 })[letter] ?? 0)
   return values.reduce((sum, value, index) => sum + (value < (values[index + 1] ?? 0) ? -value : value), 0)
 }

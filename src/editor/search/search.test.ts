@@ -6,9 +6,9 @@ import { dispatchSearch, replaceAllMatches, replaceMatch } from './replaceMatche
 import { readSearch } from './searchReplace'
 
 const usual = { caseSensitive: false, wholeWord: false, useRegex: false }
-const text = (words: string, ...marks: string[]): JSONContent => ({
+const text = (text: string, ...marks: string[]): JSONContent => ({
   type: 'text',
-  text: words,
+  text,
   marks: marks.map((type) => ({ type })),
 })
 

@@ -26,8 +26,8 @@ export function useSearchResultHighlight(
     const usual = { caseSensitive: false, wholeWord: false, useRegex: false, activeIndex: 0 }
     dispatchSearch(editor, { query, ...usual })
     if (readSearch(editor.state).matches.length === 0) {
-      const words = searchTerms(query).map(escapeForExpression).join('|')
-      dispatchSearch(editor, { query: words, ...usual, useRegex: true })
+      const text = searchTerms(query).map(escapeForExpression).join('|')
+      dispatchSearch(editor, { query: text, ...usual, useRegex: true })
     }
     const [first] = readSearch(editor.state).matches
     if (first) editor.commands.setTextSelection(first.to)

@@ -39,7 +39,7 @@ function changeListenersOf(editor: Editor): ReturnType<typeof createListeners> {
   let timer: ReturnType<typeof setTimeout> | undefined
   function notify(): void {
     hasPendingUpdate = false
-    if (!editor.isDestroyed) listeners.tell()
+    if (!editor.isDestroyed) listeners.notify()
   }
   editor.on('transaction', ({ transaction }) => {
     const isTyping = insertsText(transaction)

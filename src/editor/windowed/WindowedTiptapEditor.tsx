@@ -29,7 +29,7 @@ export function WindowedTiptapEditor({ cut, onFallback, ref, ...inputs }: Window
         {
           getNote: () => latest.current.note,
           save: (update) => latest.current.onUpdate(update),
-          keep: (update) => latest.current.onKeep?.(update),
+          saveDraft: (update) => latest.current.onSaveDraft?.(update),
           onHeadings: (headings) => latest.current.onHeadingsChange?.(headings),
           onFallback: () => latest.current.onFallback(),
         },
@@ -134,7 +134,7 @@ function SectionEditor({ windowed, section, isFirst, ...inputs }: SectionEditorP
       onHeadingsChange={undefined}
       onEditorReady={keepScroller}
       onUpdate={(update) => windowed.edit(id, update)}
-      onKeep={(update) => windowed.keep(id, update)}
+      onSaveDraft={(update) => windowed.saveDraft(id, update)}
     />
   )
 }

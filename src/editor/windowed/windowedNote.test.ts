@@ -17,7 +17,7 @@ function setUp() {
     getNote: () => note,
     onHeadings: vi.fn(),
     onFallback: vi.fn(),
-    keep: vi.fn(),
+    saveDraft: vi.fn(),
     save: (update: EditorUpdate) => void saved.push(update),
   }
   const windowed = new WindowedNote(sections, host, note.content)

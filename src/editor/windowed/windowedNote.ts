@@ -46,7 +46,7 @@ type FallbackReason =
 interface WindowedHost {
   getNote(): Note
   save: NoteEditorInputs['onUpdate']
-  keep: NoteEditorInputs['onKeep']
+  saveDraft: NoteEditorInputs['onSaveDraft']
   onHeadings(headings: readonly DocumentHeading[]): void
   /** Called after all text was emitted, to replace the sections with a single editor. */
   onFallback(reason: FallbackReason): void
@@ -154,9 +154,9 @@ export class WindowedNote {
   }
 
   /** Stores text that is still being typed in a section as a local draft. */
-  keep(sectionId: string, { title, content = '', contentText, _baseVersion: baseVersion }: EditorUpdate): void {
+  saveDraft(sectionId: string, { title, content = '', contentText, _baseVersion: baseVersion }: EditorUpdate): void {
     const whole = this.read({ id: sectionId, title, content, contentText, baseVersion })
-    if (whole) this.host.keep?.(whole)
+    if (whole) this.host.saveDraft?.(whole)
   }
 
   /** Distributes a remote change to its sections. The other sections aren't changed. */

@@ -122,11 +122,11 @@ export function useFileList({ isHost, onChoice }: { isHost: boolean; onChoice():
     choose,
     beginAnew,
     pages: Math.max(1, Math.ceil(shown.total / query.pageSize)),
-    dropShown: (gone: readonly string[]) => {
+    dropShown: (deleted: readonly string[]) => {
       clearFileListCache()
       const { shown: before, query: asked } = now.current
-      const items = before.items.filter(({ id }) => !gone.includes(id))
-      setShown({ ...before, items, total: Math.max(0, before.total - gone.length) })
+      const items = before.items.filter(({ id }) => !deleted.includes(id))
+      setShown({ ...before, items, total: Math.max(0, before.total - deleted.length) })
       if (items.length === 0 && asked.page > 1) setQuery((before) => ({ ...before, page: before.page - 1 }))
     },
     renameShown: (id: string, filename: string) => {

@@ -65,10 +65,10 @@ export function useFileManager() {
     }
   }, [loadPage, refreshTotals, beginAnew])
 
-  const removeShown = (gone: readonly string[]) => {
-    now.current.dropShown(gone)
-    now.current.selection.drop(gone)
-    if (now.current.openId && gone.includes(now.current.openId)) setOpenId(null)
+  const removeShown = (deleted: readonly string[]) => {
+    now.current.dropShown(deleted)
+    now.current.selection.drop(deleted)
+    if (now.current.openId && deleted.includes(now.current.openId)) setOpenId(null)
   }
 
   const uploadFiles = useUploads(setBusy, () => choose({ page: 1 }))
@@ -248,7 +248,7 @@ function useUploads(setBusy: (busy: 'uploading' | null) => void, onArrived: () =
 interface FileCommands {
   open(id: string): void
   toggle(id: string): void
-  removeShown(gone: readonly string[]): void
+  removeShown(deleted: readonly string[]): void
 }
 
 function useFileCommands({ open, toggle, removeShown }: FileCommands) {

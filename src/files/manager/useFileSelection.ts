@@ -19,8 +19,8 @@ export function useFileSelection() {
     setSelecting,
     toggle,
     clear: () => setSelectedIds(new Set()),
-    drop: (gone: readonly string[]) =>
-      setSelectedIds((before) => new Set([...before].filter((id) => !gone.includes(id)))),
+    drop: (deleted: readonly string[]) =>
+      setSelectedIds((before) => new Set([...before].filter((id) => !deleted.includes(id)))),
     /** Selects or deselects all files of a page. */
     togglePage: (pageIds: readonly string[], isPageSelected: boolean) => {
       const others = [...selectedIds].filter((id) => !pageIds.includes(id))

@@ -467,7 +467,7 @@ async function linkTo(
   text: string,
   props: WordRunProps = {},
 ): Promise<WordRun | WordHyperlink> {
-  const run = (words: string): WordRun => ({ type: 'run', text: words, ...(omitUndefined(props) && { props }) })
+  const run = (text: string): WordRun => ({ type: 'run', text, ...(omitUndefined(props) && { props }) })
   const fileId = attachmentIdFromUrl(href)
   if (fileId) {
     const isNamed = /\.[a-z\d]{2,5}(?![a-z\d])/i.test(text)

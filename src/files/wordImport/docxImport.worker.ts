@@ -15,25 +15,25 @@ export type DocxWorkerMessage =
 
 const scope = self as unknown as DedicatedWorkerGlobalScope
 
-const tell = (message: DocxWorkerMessage, handedOver: ArrayBuffer[] = []) => scope.postMessage(message, handedOver)
+const notify = (message: DocxWorkerMessage, handedOver: ArrayBuffer[] = []) => scope.postMessage(message, handedOver)
 
 scope.addEventListener('message', async ({ data }: MessageEvent<ArrayBuffer>) => {
   const start = performance.now()
-  tell({ type: 'preflight' })
+  notify({ type: 'preflight' })
   try {
-    const result = await convertDocx(new Uint8Array(data), (archiveStats) => tell({ type: 'parse', archiveStats }))
+    const result = await convertDocx(new Uint8Array(data), (archiveStats) => notify({ type: 'parse', archiveStats }))
     if (!result.html.trim()) {
-      tell({ type: 'empty' })
+      notify({ type: 'empty' })
       return
     }
     const parseDurationMs = Math.round(performance.now() - start)
-    tell(
+    notify(
       { type: 'result', result, parseDurationMs },
       result.images.map(({ buffer }) => buffer),
     )
   } catch (error) {
     if (error instanceof UnsafeDocxError) {
-      tell({ type: 'unsafe', broken: error.broken, archiveStats: error.archiveStats })
-    } else tell({ type: 'failed', message: error instanceof ZipError ? undefined : messageOf(error) })
+      notify({ type: 'unsafe', broken: error.broken, archiveStats: error.archiveStats })
+    } else notify({ type: 'failed', message: error instanceof ZipError ? undefined : messageOf(error) })
   }
 })

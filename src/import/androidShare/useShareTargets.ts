@@ -61,7 +61,7 @@ export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
         const locked = findLockedNotebookIds(found, getUnlockedFolderIds())
         offered = found.filter((notebook) => isWritableNote(notebook) && !locked.has(notebook.id))
       } catch (error) {
-        if (isCurrent) tell(error, t('androidShare.notebooksFailed'))
+        if (isCurrent) notify(error, t('androidShare.notebooksFailed'))
       }
       if (!isCurrent) return
       setNotebooks(offered)
@@ -84,7 +84,7 @@ export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
         const found = await api.getNotes({ workspaceId, ...(notebookId && { notebookId }) })
         offered = found.filter((note) => isWritableNote(note) && !note.isLocked && !note.isTrashed)
       } catch (error) {
-        if (isCurrent) tell(error, t('androidShare.notesFailed'))
+        if (isCurrent) notify(error, t('androidShare.notesFailed'))
       }
       if (!isCurrent) return
       setNotes(offered)
@@ -113,7 +113,7 @@ export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
   }
 }
 
-const tell = (error: unknown, otherwise: string) => toast.error(messageOf(error, otherwise))
+const notify = (error: unknown, otherwise: string) => toast.error(messageOf(error, otherwise))
 
 /** Keeps the selection if it is still available; otherwise selects the first option. */
 function kept(id: string, offered: readonly { id: string }[]): string {

@@ -47,10 +47,10 @@ export function WechatFavoritesImportPanel() {
   const [report, setReport] = useState<WechatImportReport | null>(null)
   const [progress, setProgress] = useImportProgress()
 
-  const say = (next: typeof phase, words: string) => {
+  const say = (next: typeof phase, text: string) => {
     setPhase(next)
-    setMessage(words)
-    tellEnd(next, words)
+    setMessage(text)
+    tellEnd(next, text)
   }
 
   const scan = async (picked: File, wanted: WechatImportConfig) => {

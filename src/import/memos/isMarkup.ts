@@ -1,4 +1,4 @@
-const sign = /<(\/?)([a-z][\w-]*)((?:\s+[^\s=<>"'/]+(?:="[^"]*")?)*)\s*(\/?)>/gi
+const pattern = /<(\/?)([a-z][\w-]*)((?:\s+[^\s=<>"'/]+(?:="[^"]*")?)*)\s*(\/?)>/gi
 const empty = /^(?:area|br|col|embed|hr|img|input|link|meta|source|track|wbr)$/i
 
 /** Whether a copied text is well-formed HTML. Plain text with a single "<p>" or "<ann@example.com>" isn't. */
@@ -6,7 +6,7 @@ export function isMarkup(text: string): boolean {
   const open: string[] = []
   let count = 0
   let isWhole = true
-  const rest = withoutComments(text).replace(sign, (_, end: string, name: string, __, isClosed: string) => {
+  const rest = withoutComments(text).replace(pattern, (_, end: string, name: string, __, isClosed: string) => {
     count += 1
     if (end) isWhole &&= open.pop() === name.toLowerCase()
     else if (!isClosed && !empty.test(name)) open.push(name.toLowerCase())

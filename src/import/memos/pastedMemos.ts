@@ -31,11 +31,11 @@ export function parseMemos(text: string, untitled: string): PastedMemo[] | null 
   return list.map((entry: Record<string, unknown>, index) => {
     const field = (...names: string[]) => String(names.map((name) => entry[name]).find(Boolean) ?? '')
     const [firstLine = ''] = field('content').split('\n')
-    const words = isMarkup(field('content')) ? firstLine.replace(/<[^>]+>/g, '') : firstLine
+    const text = isMarkup(field('content')) ? firstLine.replace(/<[^>]+>/g, '') : firstLine
     return {
       key: String(index),
       id: field('id', 'noteId') || String(Date.now() + Math.random()),
-      title: field('title') || words.slice(0, 50) || untitled,
+      title: field('title') || text.slice(0, 50) || untitled,
       content: field('content', 'text', 'body'),
       date: field('date'),
       folder: field('folder'),

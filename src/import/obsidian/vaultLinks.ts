@@ -202,14 +202,14 @@ export function rewriteVaultReferences(
       continue
     }
     const title = index.archived?.get(entry.vaultPath)?.title
-    const words = syntax === 'markdown-link' && !file ? wikiLabel(label, formOf(from), title) : null
-    const start = words === null ? from : from - label.length
+    const content = syntax === 'markdown-link' && !file ? wikiLabel(label, formOf(from), title) : null
+    const start = content === null ? from : from - label.length
     const written = () => {
       switch (syntax) {
         case 'html-asset':
           return address
         case 'markdown-link':
-          if (words !== null) return `[${address}${words}]]`
+          if (content !== null) return `[${address}${content}]]`
           return `${label.trim() ? '' : escapeMarkdownLabel(entry.fileName)}](${address})`
         case 'markdown-image': {
           const description = isArchived ? label : partSize(label).words
@@ -273,9 +273,9 @@ function sizedPicture(text: string, { syntax, label, ...found }: Found, url: str
   const { target, from, to, resolution } = found
   const { entry, status } = resolution
   const isPicture = entry ? !!url && entry.kind === 'image' : status === 'external'
-  const { words, width } = syntax === 'markdown-image' ? partSize(label) : { words: label, width: found.width }
+  const { words: content, width } = syntax === 'markdown-image' ? partSize(label) : { words: label, width: found.width }
   if (!isPicture || !width) return null
-  const plain = syntax === 'markdown-image' ? markdownToPlainText(words) : words
+  const plain = syntax === 'markdown-image' ? markdownToPlainText(content) : content
   const alt = escapeHtmlAttribute(plain || entry?.fileName || '').replaceAll('|', '&#124;')
   const tag = `<img src="${url ?? escapeHtmlAttribute(target)}" alt="${alt}" width="${width}" />`
   const isAlone = lineStart.test(text.slice(Math.max(0, from - 100), from)) && textBelow.test(text.slice(to, to + 100))
@@ -360,8 +360,8 @@ function* findEmbeds(text: string): Generator<Written> {
 function parseWikiTarget(inner: string): Pick<Written, 'target' | 'label' | 'width'> {
   // In tables, `|` is escaped with a backslash.
   const [written = '', ...rest] = inner.split(/\\?\|/).map((part) => part.trim())
-  const { words, width } = partSize(`|${rest.join('|')}`)
-  const label = words.slice(1)
+  const { words: text, width } = partSize(`|${rest.join('|')}`)
+  const label = text.slice(1)
   return { target: written, label: label || vaultBaseName(stripLinkSuffix(written)) || written, width }
 }
 

@@ -191,7 +191,7 @@ function UndoBlock({ history, batch }: { history: ImportHistory; batch: ImportBa
   const { t } = useTranslation()
   const { status, undo, undoneAt } = batch
   const mayUndo = !!undo?.available
-  const [title, words, tone] =
+  const [title, text, tone] =
     status === 'undone'
       ? [
           t('importHistory.undone'),
@@ -209,7 +209,7 @@ function UndoBlock({ history, batch }: { history: ImportHistory; batch: ImportBa
     <section className={clsx('flex flex-wrap items-center gap-3 rounded-card px-3 py-2.5', tone)}>
       <div className="min-w-0 flex-1 basis-60">
         <h4 className="font-semibold">{title}</h4>
-        <p className="text-secondary text-sm">{words}</p>
+        <p className="text-secondary text-sm">{text}</p>
       </div>
       {mayUndo && (
         <Button

@@ -125,8 +125,8 @@ function NoteChoice({ notes, notebooks, selected, onChange }: NoteChoiceProps) {
   const { t } = useTranslation()
   const [query, setQuery] = useState('')
   const found = useMemo(() => {
-    const words = query.trim().toLowerCase()
-    return notes.filter(({ title, contentText }) => `${title}\n${contentText}`.toLowerCase().includes(words))
+    const text = query.trim().toLowerCase()
+    return notes.filter(({ title, contentText }) => `${title}\n${contentText}`.toLowerCase().includes(text))
   }, [notes, query])
 
   const names = useMemo(() => new Map(notebooks.map(({ id, name }) => [id, name])), [notebooks])

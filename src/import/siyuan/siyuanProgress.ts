@@ -90,7 +90,7 @@ function showReady(): void {
 function change(next: SiyuanProgressState | null): void {
   clearTimeout(timer)
   state = next
-  listeners.tell()
+  listeners.notify()
 }
 
 /** `hideDelay`: milliseconds. */

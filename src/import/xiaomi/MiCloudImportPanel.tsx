@@ -44,9 +44,9 @@ export function MiCloudImportPanel() {
   const following = useRef<AbortController>(null)
   const isImporting = state === 'importing'
 
-  const say = (next: typeof state, words: string) => {
+  const say = (next: typeof state, text: string) => {
     setState(next)
-    setMessage(words)
+    setMessage(text)
   }
 
   const follow = async (start: Promise<MiCloudImportJob | null>) => {
@@ -58,13 +58,13 @@ export function MiCloudImportPanel() {
       const first = await start
       if (!first || signal.aborted) return
       say('importing', '')
-      tell(await followMiCloudImportJob(first, setJob, signal))
+      notify(await followMiCloudImportJob(first, setJob, signal))
     } catch (error) {
       if (!signal.aborted) say('failed', messageOf(error, t('miCloud.importFailed')))
     }
   }
 
-  const tell = ({ status, succeeded, failed, errors, error }: MiCloudImportJob) => {
+  const notify = ({ status, succeeded, failed, errors, error }: MiCloudImportJob) => {
     if (succeeded > 0) void reload()
     if (status === 'cancelled') say(memos.length > 0 ? 'ready' : 'idle', `${t('miCloudImport.cancelled')} ${succeeded}`)
     else if (succeeded === 0) say('failed', errors[0] ?? error ?? t('miCloud.importFailed'))

@@ -129,11 +129,16 @@ function showStretch(area: HTMLTextAreaElement, from: number, to: number): void 
 
 /** The height of a text when wrapped like in this area. */
 function heightOf(area: HTMLTextAreaElement, text: string): number {
-  const twin = area.cloneNode() as HTMLTextAreaElement
-  twin.value = text
-  Object.assign(twin.style, { position: 'absolute', visibility: 'hidden', width: `${area.offsetWidth}px`, height: '0' })
-  area.after(twin)
-  const height = twin.scrollHeight
-  twin.remove()
+  const counterpart = area.cloneNode() as HTMLTextAreaElement
+  counterpart.value = text
+  Object.assign(counterpart.style, {
+    position: 'absolute',
+    visibility: 'hidden',
+    width: `${area.offsetWidth}px`,
+    height: '0',
+  })
+  area.after(counterpart)
+  const height = counterpart.scrollHeight
+  counterpart.remove()
   return height
 }

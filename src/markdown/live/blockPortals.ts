@@ -37,7 +37,7 @@ export function createBlockPortals() {
     if (widget && element.firstChild) widget.height = element.offsetHeight
   }
 
-  function tell(view: EditorView): void {
+  function notify(view: EditorView): void {
     isStale = false
     for (const [element, { widget }] of widgets) {
       const from = view.posAtDOM(element)
@@ -54,7 +54,7 @@ export function createBlockPortals() {
     editor = view
     if (isStale) return
     isStale = true
-    queueMicrotask(() => tell(view))
+    queueMicrotask(() => notify(view))
   }
 
   return {

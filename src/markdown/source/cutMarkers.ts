@@ -72,8 +72,8 @@ function remember(view: EditorView, { startState, changes }: Transaction): void 
 
 /** Restores the markers of cut text before it is pasted. Within a line, they would belong to other text. */
 export function withCutMarkers(text: string, state: EditorState): string {
-  const words = text.trimEnd()
-  if (!cut || cut.view.state !== state || cut.shown !== words) return stripBlockMarkerTokens(text)
+  const content = text.trimEnd()
+  if (!cut || cut.view.state !== state || cut.shown !== content) return stripBlockMarkerTokens(text)
   const { doc, selection } = state
   const { from, to } = selection.main
   const before = doc.sliceString(doc.lineAt(from).from, from)
@@ -83,7 +83,7 @@ export function withCutMarkers(text: string, state: EditorState): string {
   const isBegun = isLine || !before.trim() || text.startsWith('\n')
   const isThere = findBlockMarkers(cut.whole).some(({ blockId }) => doc.toString().includes(blockId))
   if (!isBegun || isThere) return stripBlockMarkerTokens(text)
-  if (!isLine && (!after.trim() || text.endsWith('\n'))) return cut.whole + text.slice(words.length)
+  if (!isLine && (!after.trim() || text.endsWith('\n'))) return cut.whole + text.slice(content.length)
   if (marker) pasted = { view: cut.view, marker, isLine }
-  return cut.whole.slice(0, cut.whole.length - (marker?.length ?? 0)) + text.slice(words.length)
+  return cut.whole.slice(0, cut.whole.length - (marker?.length ?? 0)) + text.slice(content.length)
 }

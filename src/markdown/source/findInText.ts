@@ -68,21 +68,21 @@ export const findInText: Extension = [
 ]
 
 /** Scrolls to the first match of the query from which the note was opened. */
-export function showFoundWords(view: EditorView, words: string): void {
-  const query = queryFor(words.trim())
+export function showFoundWords(view: EditorView, text: string): void {
+  const query = queryFor(text.trim())
   if (query.valid) showFirst(view, query)
 }
 
 /** The same, but places the caret after the match, so that typing doesn't replace it. */
-export function goToFoundWords(view: EditorView, words: string): void {
-  showFoundWords(view, words)
+export function goToFoundWords(view: EditorView, text: string): void {
+  showFoundWords(view, text)
   view.dispatch({ selection: { anchor: view.state.selection.main.to } })
   // On touch devices, the on-screen keyboard would cover the match.
   if (!isTouchDevice()) view.focus()
 }
 
-function queryFor(words: string, replace = ''): SearchQuery {
-  return new SearchQuery({ search: words, replace, literal: true, test: isFindable })
+function queryFor(text: string, replace = ''): SearchQuery {
+  return new SearchQuery({ search: text, replace, literal: true, test: isFindable })
 }
 
 function createPanel(view: EditorView): Panel {

@@ -20,7 +20,7 @@ export interface SourceSessionHost {
   /** Resolves to `false` when the text is not safe. */
   // biome-ignore lint/suspicious/noConfusingVoidType: a caller may return nothing
   onUpdate(update: EditorUpdate): void | Promise<void | boolean>
-  onKeep?(update: EditorUpdate): void
+  onSaveDraft?(update: EditorUpdate): void
   onTextSettled(text: string): void
   onCounts(counts: TextCounts): void
   onHeadingsChange(headings: readonly DocumentHeading[]): void
@@ -83,7 +83,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
       pause: pace.saveDelay,
       dom: view.contentDOM,
       isComposing: () => view.composing,
-      keep: () => this.keep(),
+      saveDraft: () => this.keep(),
       save: () => this.emitText(),
     })
   }
@@ -129,7 +129,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
   private keep(): void {
     const { text, title } = this
     const contentText = this.reader.plainText(text)
-    this.host.onKeep?.({ content: text, contentText, title: title.text, _noteId: this.host.getNote().id })
+    this.host.onSaveDraft?.({ content: text, contentText, title: title.text, _noteId: this.host.getNote().id })
   }
 
   /** Saves the whole note, even if it is unchanged. */

@@ -93,7 +93,7 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
       getNote: () => now().inputs.note,
       titleField: titleDraftField(around.title),
       onUpdate: (update) => now().inputs.onUpdate(update),
-      onKeep: (update) => now().inputs.onKeep?.(update),
+      onSaveDraft: (update) => now().inputs.onSaveDraft?.(update),
       onTextSettled: (content) => {
         const { title, id } = now().inputs.note
         now().inputs.onLocalUpdate?.({ title, content, _noteId: id })

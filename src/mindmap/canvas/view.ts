@@ -15,13 +15,13 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
   let size: Size = { width: 0, height: 0 }
   const listeners = createListeners()
 
-  function tell(): void {
-    listeners.tell()
+  function notify(): void {
+    listeners.notify()
   }
 
   function set(next: MindMapViewport, { persists = false } = {}): void {
     view = next
-    tell()
+    notify()
     if (persists) onUserMove({ ...view, width: size.width })
   }
 
@@ -46,7 +46,7 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
     resize(next: Size) {
       if (next.width === size.width && next.height === size.height) return
       size = next
-      tell()
+      notify()
     },
     centerOn(x: number, y: number, options = { persists: true }) {
       const { zoom } = view

@@ -59,7 +59,7 @@ export function parseMarkdownMindmap(text: string): ImportedOutline {
       ;(open.at(-1)?.node ?? root).children.push(node)
     }
     root ??= node
-    root.children.unshift(...above.map((words) => nodes.make(words)))
+    root.children.unshift(...above.map((text) => nodes.make(text)))
     above = []
     noted = node
     open.push({ node, level: entry.level })

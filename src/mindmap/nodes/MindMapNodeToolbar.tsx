@@ -270,7 +270,7 @@ function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }
       </Menu>
       {isWriting && (
         <TextDialog
-          shelf="mindmap-notes"
+          draftKey="mindmap-notes"
           about={id}
           title={t('mindMap.enterNote')}
           label={t('mindMap.enterNote')}

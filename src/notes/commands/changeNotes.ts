@@ -20,7 +20,7 @@ export async function changeNotes(
   noteIds: readonly string[],
   fields: NoteFields,
 ): Promise<ChangeOutcome> {
-  const settled = noteIds.map((id) => openNotes.settle(id))
+  const settled = noteIds.map((id) => openNotes.flushEdits(id))
   // Locked and trashed notes reject text, so the open text has to be saved before. Other changes needn't wait.
   if (fields.isLocked || fields.isTrashed) await Promise.all(settled)
   const outcome = await writeNotes(noteIds, fields)

@@ -9,7 +9,7 @@ import { openNotes } from '@/shell/openNotes'
  * reach the server is included as well.
  */
 export async function loadLatestNote(noteId: string): Promise<Note> {
-  const open = await openNotes.settle(noteId)
+  const open = await openNotes.flushEdits(noteId)
   if (open && !open.isSaved) return open.note
   try {
     const note = await api.getNote(noteId)

@@ -166,10 +166,10 @@ async function sendWords(found: Note, unfit: Unfit, view?: View): Promise<Kept |
   const { item, note, local } = unfit
   const { base, sent } = await recallTexts(item.noteId, item.ancestry ?? { passed: [] })
   const inCopy = await recallTexts(found.id, { passed: item.copy?.made ?? [] })
-  const grownFrom = { base, sent: [...sent, ...inCopy.sent] }
+  const mergeBase = { base, sent: [...sent, ...inCopy.sent] }
   const { countBlocks, extendConflictCopy } = await import('./extendConflictCopy')
   const { noteId, page = '' } = item
-  const words = { noteId, page, own: local.content, note: note?.content ?? '', grownFrom }
+  const words = { noteId, page, own: local.content, note: note?.content ?? '', mergeBase }
   let stored = found
   for (let attempt = 1; attempt <= maxAttempts && isOpen(stored, unfit); attempt += 1) {
     const { id, version, contentFormat } = stored

@@ -3,9 +3,9 @@ import type { RichTextNode } from '@/content/formats'
 import { signIn } from '../testBench'
 import { countBlocks, extendConflictCopy } from './extendConflictCopy'
 
-const text = (words: string, ...marks: string[]): RichTextNode => ({
+const text = (text: string, ...marks: string[]): RichTextNode => ({
   type: 'text',
-  text: words,
+  text,
   ...(marks.length > 0 && { marks: marks.map((type) => ({ type })) }),
 })
 
@@ -142,7 +142,7 @@ it.each<[string, { base?: string; sent?: string[]; note: string; own: string; ad
 ])('keeps %s', (_, { base, sent = [], note, own, added }) => {
   const content = doc(p('c', 'earlier, they say'))
   const copy = { id: 'copy', userId: 'ann', content, contentFormat: 'tiptap-json' } as const
-  const unfit = { noteId: 'n1', page: 'page', own, note, grownFrom: { base, sent } }
+  const unfit = { noteId: 'n1', page: 'page', own, note, mergeBase: { base, sent } }
   const grown = extendConflictCopy(copy, 1, unfit)
   const { content: blocks } = JSON.parse(grown?.content ?? '') as { content: RichTextNode[] }
   expect(blocks.map(draw)).toEqual(['earlier, they say', ...added])
@@ -151,9 +151,9 @@ it.each<[string, { base?: string; sent?: string[]; note: string; own: string; ad
 })
 
 it('adds a line with the user name wherever the author changes', () => {
-  const add = (copy: string, words: string) => {
+  const add = (copy: string, text: string) => {
     const stored = { id: 'copy', userId: 'ann', content: copy, contentFormat: 'markdown' } as const
-    const unfit = { noteId: 'n1', page: 'page', own: words, note: '', grownFrom: { base: '', sent: [] } }
+    const unfit = { noteId: 'n1', page: 'page', own: text, note: '', mergeBase: { base: '', sent: [] } }
     return extendConflictCopy(stored, countBlocks(stored), unfit)?.content ?? ''
   }
   let copy = 'first'

@@ -68,7 +68,7 @@ interface Unfit {
   page: string
   own: string
   note: string
-  grownFrom: MergeBaseTexts
+  mergeBase: MergeBaseTexts
 }
 
 type GrownCopy = Pick<Note, 'content' | 'contentText'>
@@ -88,11 +88,11 @@ interface Piece {
   end: number
 }
 
-function growMarkdown(copy: Copy, kept: number, { own, note, grownFrom }: Unfit): GrownCopy {
+function growMarkdown(copy: Copy, kept: number, { own, note, mergeBase }: Unfit): GrownCopy {
   const stored = piecesOf(copy.content)
   const earlier = kept < stored.length ? copy.content.slice(0, stored[kept - 1]?.end ?? 0) : copy.content
   const trimmed = ({ text }: Piece) => text.trimEnd()
-  const known = new Set([...stored.slice(0, kept), ...piecesOf(note), ...piecesOf(grownFrom.base ?? '')].map(trimmed))
+  const known = new Set([...stored.slice(0, kept), ...piecesOf(note), ...piecesOf(mergeBase.base ?? '')].map(trimmed))
   const later = piecesOf(own).filter((piece) => !known.has(trimmed(piece)))
   const name = findName(copy, stored.slice(0, kept).map(trimmed))
   const texts = [earlier.replace(/\n+$/, ''), name && `**${name}**`, ...later.map(({ text }) => text)].filter(Boolean)
@@ -123,11 +123,11 @@ function piecesOf(text: string): Piece[] {
 }
 
 function growRichText(copy: Copy, kept: number, unfit: Unfit): GrownCopy | null {
-  const { noteId, page, grownFrom } = unfit
+  const { noteId, page, mergeBase } = unfit
   const stored = readBlocks(copy.content)
   const [own, note] = [unfit.own, unfit.note].map((text) => readBlocks(text, noteId))
   if (!stored || !own || !note) return null
-  const [base = [], ...sent] = [grownFrom.base, ...grownFrom.sent].map(
+  const [base = [], ...sent] = [mergeBase.base, ...mergeBase.sent].map(
     (text) => readBlocks(text ?? unfit.note, noteId) ?? [],
   )
   const earlier = stored.slice(0, kept)
@@ -209,15 +209,15 @@ function findNew(own: Blocks, { copy, note, base, sent }: Others): RichTextNode[
     const shown = new Set(
       [inNote, inCopy, atFirst].flatMap((lines) => formattedTokensOf(lines.get(idOf(line)) ?? { type: '' })),
     )
-    return formattedTokensOf(line).every((sign) => shown.has(sign))
+    return formattedTokensOf(line).every((character) => shown.has(character))
   }
 
   /** Earlier versions of a line whose words are all in the note or the copy, or were there before. */
   function twinsOf(line: RichTextNode): RichTextNode[] {
     const [now, kept, before, ...since] = [inNote, inCopy, atFirst, ...later].map((lines) => lines.get(idOf(line)))
-    const hasArrived = (twin: RichTextNode) =>
-      [now, kept].some((other) => other && isWordSubsequence(wordsOf(twin), wordsOf(other), () => false))
-    return [...(before ? [before] : []), ...since.filter((twin) => twin !== undefined).filter(hasArrived)]
+    const hasArrived = (counterpart: RichTextNode) =>
+      [now, kept].some((other) => other && isWordSubsequence(wordsOf(counterpart), wordsOf(other), () => false))
+    return [...(before ? [before] : []), ...since.filter((counterpart) => counterpart !== undefined).filter(hasArrived)]
   }
 
   return own.flatMap(restOf)
@@ -233,11 +233,15 @@ function withInner(block: RichTextNode): RichTextNode[] {
 }
 
 /** Returns the part of the line that is new. `now`: the line's current version in the note. */
-function restOfLine(line: RichTextNode, twins: readonly RichTextNode[], now: RichTextNode | undefined): RichTextNode[] {
+function restOfLine(
+  line: RichTextNode,
+  counterparts: readonly RichTextNode[],
+  now: RichTextNode | undefined,
+): RichTextNode[] {
   const own = [...readLine(line).matchAll(words)]
   const theirs = now ? (readLine(now).match(words) ?? []) : []
-  const rests = twins.map((twin) => {
-    const other = readLine(twin).match(words) ?? []
+  const rests = counterparts.map((counterpart) => {
+    const other = readLine(counterpart).match(words) ?? []
     const shorter = Math.min(own.length, other.length)
     let start = 0
     while (start < shorter && own[start]?.[0] === other[start]) start += 1

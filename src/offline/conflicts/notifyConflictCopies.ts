@@ -56,12 +56,12 @@ async function showCopyNotices(): Promise<void> {
   if (document.visibilityState === 'hidden' || copyNotices.list().length === 0) return
   await withWindowLock('sorna-copy-notices', async () => {
     for (const record of copyNotices.list()) {
-      const { id, words: notice, page } = record
+      const { id, content: notice, page } = record
       if (isOtherPageOpen(notice.page)) continue
       // From here on, only this window shows the message.
       const isOwn = page === pageId && notice.page === pageId
-      if (!isOwn && copyNotices.keep(id, { ...notice, page: pageId }) && page !== pageId) copyNotices.drop(id, record)
-      if (dismissedCopies.has(id)) copyNotices.drop(id)
+      if (!isOwn && copyNotices.save(id, { ...notice, page: pageId }) && page !== pageId) copyNotices.delete(id, record)
+      if (dismissedCopies.has(id)) copyNotices.delete(id)
       else if (shownMessages.has(id)) restartTimer(id, notice)
       else showMessage(id, notice)
       if (!hasQueuedText(notice.noteId)) dismissedCopies.delete(id)
@@ -91,7 +91,7 @@ function showMessage(copyId: string, notice: CopyNotice): void {
     if (hasQueuedText(noteId)) dismissedCopies.add(copyId)
     clearTimeout(shownMessages.get(copyId)?.timer)
     shownMessages.delete(copyId)
-    copyNotices.drop(copyId)
+    copyNotices.delete(copyId)
     unsubscribe()
   })
 }
@@ -108,5 +108,5 @@ function restartTimer(copyId: string, notice: CopyNotice): void {
     if (hasQueuedText(notice.noteId)) restartTimer(copyId, notice)
     else toast.dismiss(message.id)
   }, displayTime)
-  setTimeout(() => copyNotices.drop(copyId), minDisplayTime)
+  setTimeout(() => copyNotices.delete(copyId), minDisplayTime)
 }

@@ -81,7 +81,7 @@ async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictReso
   const { note, conflictCopy, copy } = await keepBoth(item, found, resolvedLocal)
   if (conflictCopy) {
     const message = messageFor(note, conflictCopy)
-    copyNotices.keep(conflictCopy.id, { noteId: item.noteId, title: resolvedLocal.title, message, page: item.page })
+    copyNotices.save(conflictCopy.id, { noteId: item.noteId, title: resolvedLocal.title, message, page: item.page })
   }
   const stored = loadOfflineQueue().find(({ id }) => id === item.id)
   if (!stored || payloadKey(stored) !== payloadKey(item) || !removeQueueItem(item.id)) {

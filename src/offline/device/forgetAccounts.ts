@@ -27,10 +27,10 @@ import { isConfirmedSlot, type LongTexts, readDraftIndex, readStoredDraft, remov
 /** Call when notes were deleted, or the user has lost access to them. */
 export async function forgetNotes(userId: string, noteIds: readonly string[]): Promise<void> {
   if (noteIds.length === 0) return
-  const gone = new Set(noteIds)
+  const deleted = new Set(noteIds)
   await runWithFallback('dropUnneededFiles', undefined, dropUnneededFiles)
-  await dropDocuments({ server: getServerScope(), userId }, (noteId) => gone.has(noteId))
-  await dropMergeBases((noteId) => !gone.has(noteId), 0)
+  await dropDocuments({ server: getServerScope(), userId }, (noteId) => deleted.has(noteId))
+  await dropMergeBases((noteId) => !deleted.has(noteId), 0)
 }
 
 /** Deletes the merge bases of notes without unsent text. */
@@ -43,8 +43,8 @@ export async function forgetOldTexts(): Promise<void> {
 async function dropDocuments(account: Account, isGone: (noteId: string) => boolean): Promise<void> {
   const prefix = documentDbPrefix(account)
   const names = ((await indexedDB.databases?.()) ?? []).flatMap(({ name }) => name ?? [])
-  const gone = names.filter((name) => name.startsWith(prefix) && isGone(name.slice(prefix.length)))
-  await Promise.all(gone.map((name) => deleteDB(name)))
+  const deleted = names.filter((name) => name.startsWith(prefix) && isGone(name.slice(prefix.length)))
+  await Promise.all(deleted.map((name) => deleteDB(name)))
 }
 
 /** Deletes the data of signed-out accounts, also if an earlier attempt was interrupted. */

@@ -104,7 +104,7 @@ export const onPageClosed = closeListeners.add
 
 function removePage(page: string): void {
   if (!otherPages.delete(page)) return
-  closeListeners.tell()
+  closeListeners.notify()
 }
 
 /** Resolves once this page holds its lock, which is released when the page closes. */

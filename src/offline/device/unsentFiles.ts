@@ -75,12 +75,12 @@ export async function readUnsentFile(key: string): Promise<Blob | null> {
   return (await db.get('files', key))?.file ?? null
 }
 
-export async function dropUnsentFiles(thing: string): Promise<void> {
+export async function dropUnsentFiles(key: string): Promise<void> {
   try {
     if (localStorage.getItem(filesKey) === null) return
     const db = await openFiles()
     const { store, done } = db.transaction('files', 'readwrite')
-    const range = IDBKeyRange.bound(thing, `${thing}\uffff`)
+    const range = IDBKeyRange.bound(key, `${key}\uffff`)
     for (let cursor = await store.openCursor(range); cursor; cursor = await cursor.continue()) {
       if (!isBeingNamed(cursor.value)) await cursor.delete()
     }

@@ -10,20 +10,20 @@ afterEach(() => {
 })
 
 const shelfOf = (page: Awaited<ReturnType<typeof openPage>>) => page.openUnsentStore<{ text: string }>('moments')
-const textsOf = (records: { words: { text: string } }[]) => records.map(({ words }) => words.text)
+const textsOf = (records: { content: { text: string } }[]) => records.map(({ content }) => content.text)
 
 it('keeps one record per window, and lists those of closed windows', async () => {
   const first = await openPage()
   const second = await openPage()
-  shelfOf(first).keep('personal', { text: 'of the first' })
-  shelfOf(second).keep('personal', { text: 'of the second' })
+  shelfOf(first).save('personal', { text: 'of the first' })
+  shelfOf(second).save('personal', { text: 'of the second' })
   await vi.waitFor(() => expect(shelfOf(second).listOrphaned()).toEqual([]))
   first.leave()
   await vi.waitFor(() => expect(textsOf(shelfOf(second).listOrphaned('personal'))).toEqual(['of the first']))
   const [left] = shelfOf(second).listOrphaned()
   // The window's own record isn't overwritten.
   expect(shelfOf(second).takeOver(left!)).toBe(false)
-  shelfOf(second).drop('personal')
+  shelfOf(second).delete('personal')
   expect(shelfOf(second).takeOver(left!)).toBe(true)
   expect([shelfOf(second).read('personal'), shelfOf(second).list()]).toMatchObject([
     { text: 'of the first' },
@@ -37,7 +37,7 @@ it('keeps one record per window, and lists those of closed windows', async () =>
 
 it('restores text after a browser crash before local storage was written to the disk', async () => {
   const page = await openPage()
-  shelfOf(page).keep('a', { text: 'typed' })
+  shelfOf(page).save('a', { text: 'typed' })
   await vi.waitFor(async () => expect(await readDisk()).toContain('typed'))
   localStorage.clear()
   signIn('u1')
@@ -48,18 +48,18 @@ it('restores text after a browser crash before local storage was written to the 
 it('restores the newest text even if the clock was set back and another window stored an earlier time', async () => {
   const timeKey = 'sorna-disk-copy-at'
   localStorage.setItem(timeKey, String(Date.now() + 1_000_000))
-  const shelf = shelfOf(await openPage())
+  const store = shelfOf(await openPage())
   const read = localStorage.getItem(timeKey)!
-  for (const text of ['first', 'second', 'third']) shelf.keep('a', { text })
+  for (const text of ['first', 'second', 'third']) store.save('a', { text })
   await vi.waitFor(async () => expect(await readDisk()).toContain('third'))
   localStorage.setItem(timeKey, read)
-  shelf.keep('a', { text: 'last' })
+  store.save('a', { text: 'last' })
   await vi.waitFor(async () => expect(await readDisk()).toContain('last'))
 })
 
 it('restores lost text even if the database opens late', async () => {
   const page = await openPage()
-  for (const id of ['a', 'b']) shelfOf(page).keep(id, { text: `first ${id}` })
+  for (const id of ['a', 'b']) shelfOf(page).save(id, { text: `first ${id}` })
   await vi.waitFor(async () => expect(await readDisk()).toMatch(/first a.*first b|first b.*first a/s))
   localStorage.clear()
   signIn('u1')
@@ -71,19 +71,19 @@ it('restores lost text even if the database opens late', async () => {
     isOpen = true
   })
   while (!isOpen) await busy.objectStore('texts').get('nothing')
-  const shelf = shelfOf(await next)
-  expect(shelf.list()).toEqual([])
+  const store = shelfOf(await next)
+  expect(store.list()).toEqual([])
   db.close()
-  await vi.waitFor(() => expect(textsOf(shelf.list()).sort()).toEqual(['first a', 'first b']))
+  await vi.waitFor(() => expect(textsOf(store.list()).sort()).toEqual(['first a', 'first b']))
 }, 10_000)
 
 it('restores as much as fits when storage is full, and the rest at a later start', async () => {
-  const shelf = shelfOf(await openPage())
-  shelf.keep('removed', { text: 'x'.repeat(1000) })
+  const store = shelfOf(await openPage())
+  store.save('removed', { text: 'x'.repeat(1000) })
   const onDisk = { ...localStorage }
-  shelf.drop('removed')
-  shelf.keep('a', { text: 'y'.repeat(900) })
-  shelf.keep('b', { text: 'z'.repeat(900) })
+  store.delete('removed')
+  store.save('a', { text: 'y'.repeat(900) })
+  store.save('b', { text: 'z'.repeat(900) })
   await vi.waitFor(async () => expect(await readDisk()).toMatch(/y{900}.*z{900}/s))
   localStorage.clear()
   for (const [key, text] of Object.entries(onDisk)) localStorage.setItem(key, text)
@@ -100,14 +100,14 @@ it('restores as much as fits when storage is full, and the rest at a later start
 
 it('copies text to the database at the next start if the page was closed during a write', async () => {
   const page = await openPage()
-  shelfOf(page).keep('a', { text: 'first' })
+  shelfOf(page).save('a', { text: 'first' })
   await vi.waitFor(async () => expect(await readDisk()).toContain('first'))
   // The page is closed before the text is written to the database.
   const [key = ''] = Object.keys(localStorage).filter((one) => one.startsWith('sorna-kept:v1:'))
   localStorage.setItem(key, localStorage.getItem(key)!.replace('first', 'last'))
   localStorage.setItem('sorna-disk-copy-at', String(Date.now() + 1000))
   // The first write of the next page must not hide that the earlier one is missing.
-  shelfOf(await openPage()).keep('b', { text: 'next' })
+  shelfOf(await openPage()).save('b', { text: 'next' })
   await vi.waitFor(async () => expect(await readDisk()).toMatch(/last.*next|next.*last/s))
 })
 
@@ -119,22 +119,22 @@ async function readDisk(): Promise<string> {
 }
 
 it('keeps a file as long as its record exists', async () => {
-  const shelf = shelfOf(await openPage())
-  expect(await shelf.keepFile('a', 'photo', new Blob(['pixels']))).toBe(true)
-  shelf.keep('a', { text: 'with a photo' })
-  expect(await shelf.readFile('a', 'photo')).not.toBeNull()
-  shelf.drop('a')
-  await vi.waitFor(async () => expect(await shelf.readFile('a', 'photo')).toBeNull())
+  const store = shelfOf(await openPage())
+  expect(await store.saveFile('a', 'photo', new Blob(['pixels']))).toBe(true)
+  store.save('a', { text: 'with a photo' })
+  expect(await store.readFile('a', 'photo')).not.toBeNull()
+  store.delete('a')
+  await vi.waitFor(async () => expect(await store.readFile('a', 'photo')).toBeNull())
 })
 
 it('keeps a file that another window has just stored, before its record exists', async () => {
   const first = await openPage()
   const second = await openPage()
   await vi.waitFor(() => expect([first, second].every((page) => page.areOtherPagesOpen())).toBe(true))
-  shelfOf(first).keep('m', { text: 'sent' })
-  await shelfOf(first).keepFile('m', 'old', new Blob(['old']))
-  await shelfOf(second).keepFile('m', 'new', new Blob(['new']))
-  shelfOf(first).drop('m')
+  shelfOf(first).save('m', { text: 'sent' })
+  await shelfOf(first).saveFile('m', 'old', new Blob(['old']))
+  await shelfOf(second).saveFile('m', 'new', new Blob(['new']))
+  shelfOf(first).delete('m')
   await vi.waitFor(async () => expect(await shelfOf(first).readFile('m', 'old')).toBeNull())
   expect(await shelfOf(second).readFile('m', 'new')).not.toBeNull()
 })
@@ -148,7 +148,7 @@ it('removes cached server data to make room for unsent text', async () => {
     if (localStorage.getItem('mirror')) throw new DOMException('full', 'QuotaExceededError')
     store.call(this, key, value)
   })
-  expect(shelfOf(page).keep('a', { text: 'kept' })).toBe(true)
+  expect(shelfOf(page).save('a', { text: 'kept' })).toBe(true)
 })
 
 it('remembers which notes have unsent text even if storage is full', async () => {

@@ -5,15 +5,15 @@ import { dropUnsentFiles, keepUnsentFile, readUnsentFile } from './unsentFiles'
 
 /*
  * The unsent store: content of all features that the server doesn't have yet. Every window has its own record of an
- * item, so that windows never overwrite each other. A record is in local storage before `keep` returns, and a moment
+ * item, so that windows never overwrite each other. A record is in local storage before `save` returns, and a moment
  * later in IndexedDB, where it survives a browser crash.
  *
  *   const store = openUnsentStore<Draft>('moments')   // one for each kind of item, for the signed-in user
- *   store.keep(id, draft)                       // on every keystroke; false: storage is full, tell the user
+ *   store.save(id, draft)                       // on every keystroke; false: storage is full, tell the user
  *   store.listOrphaned(id)                          // orphaned records of closed windows
  *   store.takeOver(record)                      // makes an orphaned record this window's own
- *   store.drop(id)                              // once the server has the content
- *   await store.keepFile(id, fileId, photo)     // before the record that refers to it
+ *   store.delete(id)                            // once the server has the content
+ *   await store.saveFile(id, fileId, photo)     // before the record that refers to it
  *
  * Take over orphaned records when the user opens the item again, not at startup: they may open it in another window.
  * To send records only once, use `withWindowLock(name, work)` after `await recovered`, when lost local storage has been
@@ -25,15 +25,15 @@ import { dropUnsentFiles, keepUnsentFile, readUnsentFile } from './unsentFiles'
 /** `T`: any JSON value. */
 export interface UnsentRecord<T> {
   id: string
-  words: T
+  content: T
   /** The page that wrote it. */
   page: string
-  keptAt: number
+  savedAt: number
 }
 
 export interface UnsentStore<T> {
   /** Stores this window's record of the item. Returns `false` if storage is full; the previous record is kept then. */
-  keep(id: string, words: T): boolean
+  save(id: string, draft: T): boolean
   /** This window's record of the item. */
   read(id: string): T | null
   /** The records of all windows, oldest first. */
@@ -45,10 +45,10 @@ export interface UnsentStore<T> {
    */
   takeOver(record: UnsentRecord<T>): boolean
   /** Deletes a record, by default this window's own. Call once its content is stored elsewhere. */
-  drop(id: string, record?: UnsentRecord<T>): void
+  delete(id: string, record?: UnsentRecord<T>): void
 
   /** Stores a file, which is deleted with the item's last record. Store the file first, then the record. */
-  keepFile(id: string, name: string, file: Blob): Promise<boolean>
+  saveFile(id: string, name: string, file: Blob): Promise<boolean>
   readFile(id: string, name: string): Promise<Blob | null>
 }
 
@@ -65,7 +65,8 @@ export function openUnsentStore<T>(name: string, scope: () => string = getOfflin
     const cached = parsedRecords.get(key)
     if (cached?.raw === raw) return cached.record as UnsentRecord<T>
     const [id = '', page = ''] = key.slice(prefix().length).split(':')
-    const record = { ...JSON.parse(raw), id: decodeURIComponent(id), page } as UnsentRecord<T>
+    const { words: content, keptAt: savedAt } = JSON.parse(raw)
+    const record: UnsentRecord<T> = { id: decodeURIComponent(id), content, page, savedAt }
     parsedRecords.set(key, { raw, record })
     return record
   }
@@ -82,7 +83,7 @@ export function openUnsentStore<T>(name: string, scope: () => string = getOfflin
             return [] // Kept: the version of the app that wrote it may be able to read it.
           }
         })
-        .sort((a, b) => a.keptAt - b.keptAt)
+        .sort((a, b) => a.savedAt - b.savedAt)
     } catch {
       return [] // The storage is unavailable.
     }
@@ -90,12 +91,12 @@ export function openUnsentStore<T>(name: string, scope: () => string = getOfflin
 
   const isOrphaned = ({ page }: UnsentRecord<T>) => page !== pageId && !isOtherPageOpen(page)
 
-  function keep(id: string, words: T, keptAt = Date.now()): boolean {
+  function save(id: string, content: T, savedAt = Date.now()): boolean {
     try {
-      storeText(itemPrefix(id) + pageId, JSON.stringify({ words, keptAt }))
+      storeText(itemPrefix(id) + pageId, JSON.stringify({ words: content, keptAt: savedAt }))
       return true
     } catch (error) {
-      console.error(`[offline] ${name}: no room`, error)
+      console.error(`[offline] ${name}: storage is full`, error)
       return false
     }
   }
@@ -107,22 +108,22 @@ export function openUnsentStore<T>(name: string, scope: () => string = getOfflin
   }
 
   return {
-    keep,
-    read: (id) => list(id).find(({ page }) => page === pageId)?.words ?? null,
+    save,
+    read: (id) => list(id).find(({ page }) => page === pageId)?.content ?? null,
     list,
     listOrphaned: (id) => list(id).filter(isOrphaned),
     takeOver(record) {
       if (record.page === pageId) return true
       if (localStorage.getItem(itemPrefix(record.id) + pageId) !== null) return false
-      if (!keep(record.id, record.words, record.keptAt)) return false
+      if (!save(record.id, record.content, record.savedAt)) return false
       remove(record.id, record.page)
       return true
     },
-    drop(id, record) {
+    delete(id, record) {
       remove(id, record?.page ?? pageId)
       if (list(id).length === 0) void dropUnsentFiles(itemPrefix(id))
     },
-    keepFile: (id, file, blob) => keepUnsentFile(itemPrefix(id) + file, blob),
+    saveFile: (id, file, blob) => keepUnsentFile(itemPrefix(id) + file, blob),
     readFile: (id, file) => readUnsentFile(itemPrefix(id) + file),
   }
 }

@@ -87,15 +87,15 @@ it.each([
   await crash()
 
   server.isDown = true
-  let words = 'begun'
+  let typedText = 'begun'
   let writer = page.pageId
   for (let time = 1; time <= times; time += 1) {
     const next = await openPage()
     const read = await next.api.getNote('n1')
     const waiting = next.takeOverQueuedText('n1')
-    expect(waiting?.content).toContain(words)
-    words += ` ${time}`
-    await next.type({ ...read, version: waiting!.baseVersion! }, write(`${mine} ${words}`, 'b'))
+    expect(waiting?.content).toContain(typedText)
+    typedText += ` ${time}`
+    await next.type({ ...read, version: waiting!.baseVersion! }, write(`${mine} ${typedText}`, 'b'))
     // The queue has the closed window's text: the next draft must contain the merge base itself.
     next.forceClearDraft('n1', writer)
     writer = next.pageId
@@ -106,10 +106,10 @@ it.each([
   const last = await openPage()
   await vi.waitFor(async () => {
     await last.syncNow()
-    expect(server.texts().join()).toContain(words)
+    expect(server.texts().join()).toContain(typedText)
   })
   const texts = [...server.notes.values()].map(({ contentText }) => contentText.split(/\n+/))
-  expect(texts).toEqual([[`${mine} ${words}`, 'b of the other']])
+  expect(texts).toEqual([[`${mine} ${typedText}`, 'b of the other']])
 })
 
 it('stores a draft without its merge base if a long removed paragraph does not fit', async () => {

@@ -153,12 +153,12 @@ function writeChange(slot: string, draft: NoteDraft): boolean {
   if (!whole?.record || draft.content.length < minLongText) return false
   if (localStorage.getItem(draftPrefix + slot) !== raw) return false
   const { content, contentText, ...about } = draft
-  const stretches = {
+  const ranges = {
     content: createTextPatch(whole.content, content),
     contentText: createTextPatch(whole.contentText, contentText),
   }
-  if (stretches.content[2].length > content.length / 8) return false
-  const change: DraftChange = { record: whole.record, about, ...stretches }
+  if (ranges.content[2].length > content.length / 8) return false
+  const change: DraftChange = { record: whole.record, about, ...ranges }
   const text = JSON.stringify(change)
   try {
     storeText(draftChangePrefix + slot, text)
@@ -231,8 +231,8 @@ export function saveDraft(text: NoteDraft): boolean {
 /** Patch to the merge base, stored with the draft so that it survives if the page is closed. */
 function stretchToBase({ noteId, content }: DraftText, base: string | undefined): NoteDraft['grownFrom'] {
   if (base === undefined) return undefined
-  const stretch = createTextPatch(content, base)
-  if (stretch[2].length <= maxStretch) return stretch
+  const range = createTextPatch(content, base)
+  if (range[2].length <= maxStretch) return range
   flushMergeBase(noteId)
   return undefined
 }

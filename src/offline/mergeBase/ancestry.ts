@@ -102,7 +102,7 @@ function joinSentTitle(
   // These words come from other windows and keep their position there, unless this user has continued them.
   const arrived = new Set(
     takenIn
-      .map((words) => words.split(/\s+/).filter((word) => !holdsWords(base, word)))
+      .map((text) => text.split(/\s+/).filter((word) => !holdsWords(base, word)))
       .filter((words) => words.every((word) => holdsWords(others, word)))
       .flat()
       .filter((word) => holdsWords(own, word)),

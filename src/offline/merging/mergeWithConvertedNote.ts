@@ -109,10 +109,10 @@ function stretchesOf(base: string, text: string): TextChange[] {
   })
 }
 
-function missingWords(text: string, words: string): string[] {
+function missingWords(text: string, content: string): string[] {
   const count = new Map<string, number>()
   for (const word of wordsOf(text)) count.set(word, (count.get(word) ?? 0) + 1)
-  return wordsOf(words).filter((word) => {
+  return wordsOf(content).filter((word) => {
     const left = count.get(word) ?? 0
     count.set(word, left - 1)
     return left <= 0
@@ -142,8 +142,8 @@ function changeNodes(
     else if (added) {
       for (const [index, text] of value.entries()) {
         const node = JSON.parse(text) as RichTextNode
-        const twin = replaced[index]
-        nodes.push(twin === undefined ? node : changeNode(stored[twin], before[twin], node))
+        const counterpart = replaced[index]
+        nodes.push(counterpart === undefined ? node : changeNode(stored[counterpart], before[counterpart], node))
       }
       replaced = []
     } else {

@@ -107,22 +107,26 @@ function hasArrived(base: RichTextDocument, text: RichTextDocument, other: RichT
   })
 
   function isThere([id, node]: [string, RichTextNode]): boolean {
-    const [old, twin] = [before.get(id), there.get(id)]
+    const [old, counterpart] = [before.get(id), there.get(id)]
     const holdsOthers = node.content?.some(({ attrs }) => attrs?.blockId)
-    if (!twin) {
+    if (!counterpart) {
       // Others may have joined it to another line, or dissolved a list.
-      const said = isLine(node) ? textOf(node).trim() : null
-      const isSaid = [...there.values()].some((line) => said !== null && isLine(line) && textOf(line).includes(said))
+      const message = isLine(node) ? textOf(node).trim() : null
+      const isSaid = [...there.values()].some(
+        (line) => message !== null && isLine(line) && textOf(line).includes(message),
+      )
       return holdsOthers || isSaid || isBlank(node) || isAlike(node, old)
     }
-    if (!isSameShell(node, old) && !isSameShell(node, twin)) return false
+    if (!isSameShell(node, old) && !isSameShell(node, counterpart)) return false
     if (holdsOthers) return true
-    const [was, is, stands] = [old, node, twin].map((line) => new Set(line && formattedTokensOf(line))) as [
+    const [was, is, stands] = [old, node, counterpart].map((line) => new Set(line && formattedTokensOf(line))) as [
       Signs,
       Signs,
       Signs,
     ]
-    return [...was, ...is].every((sign) => was.has(sign) === is.has(sign) || stands.has(sign) === is.has(sign))
+    return [...was, ...is].every(
+      (character) => was.has(character) === is.has(character) || stands.has(character) === is.has(character),
+    )
   }
 
   return isNew && changed.every(isThere) && [...before.keys()].every((id) => now.has(id) || !there.has(id))
@@ -256,9 +260,9 @@ function join(
   const [old, mine, theirs] = [base, own, other].map(readLines) as [Lines, Lines, Lines]
   const fuller = new Map<string, RichTextNode>()
   for (const [id, line] of mine) {
-    const twin = theirs.get(id)
-    if (!twin || !isTyped(id, twin)) continue
-    const later = laterOf(old.get(id), line, twin)
+    const counterpart = theirs.get(id)
+    if (!counterpart || !isTyped(id, counterpart)) continue
+    const later = laterOf(old.get(id), line, counterpart)
     if (later) fuller.set(id, later)
   }
   const further = joinBoth(withLines(own, fuller), withLines(other, fuller))

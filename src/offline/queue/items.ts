@@ -172,7 +172,7 @@ export function listFailedQueueItems(): OfflineQueueItem[] {
 
 export function notifyQueueListeners(): void {
   const length = countQueuedWrites()
-  listeners.tell(length)
+  listeners.notify(length)
 }
 
 /** Listeners are called after every change, including those of other windows. */
@@ -200,7 +200,7 @@ export function changeQueue(
   if (!changed) return false
   const isStored = persistQueue(changed, scope)
   if (!isStored) return false
-  ownChanges.tell(items, changed, scope)
+  ownChanges.notify(items, changed, scope)
   notifyQueueListeners()
   return true
 }

@@ -292,24 +292,24 @@ describe('a replay', () => {
   })
 
   it('notifies the user if a note could not be moved because the folder was deleted', async () => {
-    const told: string[] = []
-    const stop = subscribeToasts((toasts) => told.push(...toasts.map(({ message }) => message)))
+    const notified: string[] = []
+    const stop = subscribeToasts((toasts) => notified.push(...toasts.map(({ message }) => message)))
     const note = { ok: true, status: 200, data: { version: 1, title: 'Barrel' } }
     const { sent, result } = await answers(itemOf(['update', { notebookId: 'gone' }]), refusal(404), note, note)
     stop()
     expect({ sent, result }).toMatchObject({ sent: 4, result: { success: 2, remaining: 0 } })
-    expect(told.at(-1)).toContain('“Barrel” stays where it was')
+    expect(notified.at(-1)).toContain('“Barrel” stays where it was')
   })
 
   it('notifies the user if text was saved in a trashed note, unless they have trashed it themselves', async () => {
-    const told: string[] = []
-    const stop = subscribeToasts((toasts) => told.push(...toasts.map(({ message }) => message)))
+    const notified: string[] = []
+    const stop = subscribeToasts((toasts) => notified.push(...toasts.map(({ message }) => message)))
     const arrived = (title: string) => ({ ok: true, status: 200, data: { version: 2, title, isTrashed: 1 } })
     await answers(itemOf(['update', { content: 'Words', isTrashed: 1 }]), arrived('Own'))
     await answers(update(), arrived('Barrel'))
     stop()
-    expect(told.filter((message) => message.includes('trash'))).toHaveLength(1)
-    expect(told.at(-1)).toContain('“Barrel” was moved to the trash')
+    expect(notified.filter((message) => message.includes('trash'))).toHaveLength(1)
+    expect(notified.at(-1)).toContain('“Barrel” was moved to the trash')
   })
 
   it('keeps the folder that was chosen while the first one turned out to be deleted', async () => {

@@ -199,12 +199,12 @@ class Delivery {
       this.rewrite((stored) => ({ ...asUpdate(stored, note), ancestry: extendAncestry(stored.ancestry, note) }))
       return 'again'
     }
-    if (answer.ok) return this.settle(item, answer.data as Note | undefined)
+    if (answer.ok) return this.complete(item, answer.data as Note | undefined)
     const code = fieldsOf(answer).code
     if (item.type === 'createNote' && answer.status === 409 && code === 'NOTE_ID_CONFLICT') {
-      return item.merged || !this.isUnchanged(item) ? this.compare(item) : this.settle(item, undefined)
+      return item.merged || !this.isUnchanged(item) ? this.compare(item) : this.complete(item, undefined)
     }
-    if (item.type === 'deleteNote' && answer.status === 404) return this.settle(item, undefined)
+    if (item.type === 'deleteNote' && answer.status === 404) return this.complete(item, undefined)
     if (code === lockedCode) return this.refuse(item, answer)
     const isConflict = answer.status === 409 || code === 'VERSION_CONFLICT'
     if (isConflict && item.type === 'updateNote' && hasContentFields(item.body)) return this.compare(item)
@@ -256,7 +256,7 @@ class Delivery {
     return this.fail(item, String(code || `HTTP_${status}`), describeHttpFailure(answer), false, status)
   }
 
-  private settle(item: OfflineQueueItem, note: Note | undefined): Outcome {
+  private complete(item: OfflineQueueItem, note: Note | undefined): Outcome {
     if (item.type === 'createNote' && isLocalNoteId(item.noteId) && note?.id) {
       recordOfflineIdMapping(item.noteId, note.id, this.scope)
     }
@@ -318,7 +318,7 @@ class Delivery {
     const ancestry = item.type === 'createNote' ? extendAncestry(item.ancestry, blank) : item.ancestry
     const result = await rebaseOrMerge(update.body ?? {}, ancestry, server, { isUnattended: true })
     if (!this.isUnchanged(item)) return 'again'
-    if (result.kind === 'delivered') return this.settle(item, server)
+    if (result.kind === 'delivered') return this.complete(item, server)
     if (result.kind === 'send' && isConverted) return this.convert(update, result.payload, server)
     if (result.kind === 'send' && result.isJoined) return this.sendJoined(update, result.payload)
     if (result.kind === 'send') {
@@ -349,7 +349,7 @@ class Delivery {
   private async sendJoined(item: OfflineQueueItem, body: object): Promise<Outcome | 'again'> {
     const answer = await this.request(item, item.method, item.url, body)
     if (typeof answer === 'string') return answer
-    if (answer.ok) return this.settle(item, answer.data as Note)
+    if (answer.ok) return this.complete(item, answer.data as Note)
     return answer.status === 409 ? 'again' : this.refuse(item, answer)
   }
 

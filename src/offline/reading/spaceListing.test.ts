@@ -8,7 +8,7 @@ const row = (id: string, version = 1): NoteRow => [
   ...(['2026-01-01 00:00:00', '2026-01-01 00:00:00', 0, null, 0, 0, 0] as const),
 ]
 
-const answer = (mark: number, notes: NoteRow[], more: Partial<ListingAnswer> = {}, gone: string[] = []) => ({
+const answer = (mark: number, notes: NoteRow[], more: Partial<ListingAnswer> = {}, deleted: string[] = []) => ({
   mark,
   rights: 'r',
   isWhole: false,
@@ -22,7 +22,7 @@ const answer = (mark: number, notes: NoteRow[], more: Partial<ListingAnswer> = {
       rights: [rights],
       folders: [],
       notes,
-      gone,
+      gone: deleted,
     },
   ],
 })
@@ -129,9 +129,9 @@ it('fetches a complete listing only once on a slow connection', async () => {
   const page = await openPage()
   vi.useFakeTimers({ toFake: ['setTimeout'], shouldAdvanceTime: true })
   try {
-    let arrive = () => {}
+    let receiveContent = () => {}
     const arriving = new Promise<void>((resolve) => {
-      arrive = resolve
+      receiveContent = resolve
     })
     const { fetch } = globalThis
     vi.stubGlobal('fetch', async (url: string, init: RequestInit) => {
@@ -146,7 +146,7 @@ it('fetches a complete listing only once on a slow connection', async () => {
     await vi.advanceTimersByTimeAsync(40_000)
     await new Promise((resolve) => setTimeout(resolve, 200))
     expect(marks).toEqual([''])
-    arrive()
+    receiveContent()
     await Promise.all([first, second])
     expect(marks).toEqual(['', '5', '5'])
   } finally {

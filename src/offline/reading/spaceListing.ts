@@ -165,7 +165,7 @@ export async function storeListing(workspaceId: string, listing: SpaceListing): 
   const { transaction, meta } = openListings(db)
   const notes = transaction.objectStore('notes')
   const followed = await writeListing(meta, workspaceId, stored, listing)
-  let gone: string[] = []
+  let deleted: string[] = []
   if (followed) {
     const before = followed.since?.parts
     const waiting = notesWithUnsentChanges()
@@ -174,19 +174,19 @@ export async function storeListing(workspaceId: string, listing: SpaceListing): 
       ...(there?.unlisted ?? []),
       ...(stored ? await findGoneSince(stored.parts, listing.parts, notes) : []),
     ]
-    gone = unlisted.filter((id) => !waiting.has(id))
+    deleted = unlisted.filter((id) => !waiting.has(id))
     const [own] = listing.parts
     const changed = [...(own?.notes.values() ?? [])].filter((note) => before?.[0]?.notes.get(note.id) !== note)
     const living = own ? changed.filter((note) => !isTrashed(note)).map((note) => toNoteListItem(own, note)) : []
     await Promise.all([
-      ...gone.map((id) => notes.delete(id)),
+      ...deleted.map((id) => notes.delete(id)),
       mergeListItems(notes, living, there?.ids),
       ...(await followFolders(transaction.objectStore('notebooks'), listing, before)),
     ])
   }
   await transaction.done
   setStoredListing(workspaceId, listing)
-  if (gone.length > 0) void forgetOnDevice(gone)
+  if (deleted.length > 0) void forgetOnDevice(deleted)
 }
 
 /** Deletes the local data of notes that were deleted, or that the user has lost access to. */

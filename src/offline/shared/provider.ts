@@ -157,7 +157,7 @@ export class YjsNoteProvider {
     }
   }
 
-  private tell<T extends keyof ProviderEvents>(name: T, detail: ProviderEvents[T]): void {
+  private notify<T extends keyof ProviderEvents>(name: T, detail: ProviderEvents[T]): void {
     for (const listener of [...(this.listeners.get(name) ?? [])])
       callSafely(listener as (detail: unknown) => void, detail)
   }
@@ -329,7 +329,7 @@ export class YjsNoteProvider {
     if (realtimeClient.isOpen()) this.requestResync()
     else {
       realtimeClient.connect()
-      this.tell('status', this.status)
+      this.notify('status', this.status)
     }
   }
 
@@ -411,7 +411,7 @@ export class YjsNoteProvider {
   private readonly docChanged = (update: Uint8Array, origin: unknown): void => {
     if (origin === this || origin === this.copy) return
     this.showDurability(this.durability.markLocalChange())
-    this.tell('edit', undefined)
+    this.notify('edit', undefined)
     if (this.isUploadReady) this.sendDurableUpdate(update, { localChanges: 1 })
     else this.unstored?.set(randomUuid(), update)
   }
@@ -488,7 +488,7 @@ export class YjsNoteProvider {
     this.refusal = reason
     clearTimeout(this.syncTimer)
     this.clearAckTimers()
-    this.tell('refused', reason)
+    this.notify('refused', reason)
   }
 
   private lineClosed(): void {
@@ -536,7 +536,7 @@ export class YjsNoteProvider {
     else if (snapshot.dirty && this.mark === 'none') this.setMark('typed')
     else if (!snapshot.dirty && this.mark === 'waiting') this.setMark('typed')
     if (!snapshot.dirty && this.isServerSynced) this.forgetEarlierPages()
-    this.tell('durability', snapshot)
+    this.notify('durability', snapshot)
   }
 
   /** Marks the note as having unsent text, so that the next page sends it if this one crashes. */
@@ -565,7 +565,7 @@ export class YjsNoteProvider {
       console.debug(`[yjs-provider] status ${previous} → ${next} for ${this.noteId}`)
     }
     if (next === 'disconnected') this.showDurability(this.getDurabilityState())
-    this.tell('status', next)
+    this.notify('status', next)
   }
 
   private clearAckTimer(operationId: string): void {

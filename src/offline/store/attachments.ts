@@ -101,14 +101,14 @@ export async function dropUnneededFiles(db: LocalDb): Promise<void> {
   const notes = new Set(noteIds.map(listKey))
   const needed = new Set(lists.flatMap(({ key, value }) => (notes.has(key) ? (value as string[]) : [])))
   const isUnneeded = (id: string) => !needed.has(id)
-  const gone = fileIds.filter(isUnneeded)
+  const deleted = fileIds.filter(isUnneeded)
   await Promise.all([
     ...lists.flatMap(({ key }) => (notes.has(key) ? [] : meta.delete(key))),
-    ...gone.map((id) => files.delete(id)),
+    ...deleted.map((id) => files.delete(id)),
     ...jobIds.filter(isUnneeded).map((id) => jobs.delete(id)),
     stores.done,
   ])
-  notifyOfflineAttachmentsRemoved(gone)
+  notifyOfflineAttachmentsRemoved(deleted)
 }
 
 /** Notifies pages that show a removed file, so that they release its object URL. */

@@ -43,7 +43,8 @@ function allBundles(workspaceId: string): IDBKeyRange {
 
 const bundlesKey = (workspaceId: string) => `${prefix}${workspaceId}:`
 
-const byId = <T extends { id: string }>(things: readonly T[]) => new Map(things.map((thing) => [thing.id, thing]))
+const byId = <T extends { id: string }>(things: readonly T[]) =>
+  new Map(things.map((resource) => [resource.id, resource]))
 
 type MetaStore = ReturnType<typeof openListings>['meta']
 
@@ -101,9 +102,9 @@ export function listCachedWorkspaceIds(): Promise<string[]> {
 }
 
 export async function forgetListings(isGone: (workspaceId: string) => boolean): Promise<void> {
-  const gone = (await listCachedWorkspaceIds()).filter(isGone)
+  const deleted = (await listCachedWorkspaceIds()).filter(isGone)
   await runWithFallback('forgetListings', undefined, async (db) => {
     const { store, done } = db.transaction('meta', 'readwrite')
-    await Promise.all([...gone.flatMap((id) => [store.delete(headKey(id)), store.delete(allBundles(id))]), done])
+    await Promise.all([...deleted.flatMap((id) => [store.delete(headKey(id)), store.delete(allBundles(id))]), done])
   })
 }

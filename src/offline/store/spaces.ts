@@ -99,12 +99,12 @@ export async function pruneSpace(
   keeps: KeptNotes,
   range: { after?: string; upTo?: string } = {},
 ): Promise<void> {
-  const gone: string[] = []
+  const deleted: string[] = []
   function check(note: Placed): void {
-    if (liesIn(note, space) && !listed.has(note.id)) gone.push(note.id)
+    if (liesIn(note, space) && !listed.has(note.id)) deleted.push(note.id)
   }
   await forEachRecord(db, 'notes', check, range)
-  await dropNotesOfSpace(db, space, gone, keeps)
+  await dropNotesOfSpace(db, space, deleted, keeps)
 }
 
 export async function clearSpace(db: LocalDb, space: WorkspaceId, keeps: KeptNotes): Promise<void> {

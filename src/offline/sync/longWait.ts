@@ -26,7 +26,7 @@ const none: LongWait = { count: 0, switchedOffCount: 0 }
 let waiting: Waiting = { ...none, versions: new Map() }
 
 /** Calls `tell` when a wait has become long, and when it is over. */
-export function createLongWaitDetector(tell: (isLong: boolean) => void) {
+export function createLongWaitDetector(notify: (isLong: boolean) => void) {
   let isLong = false
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -38,7 +38,7 @@ export function createLongWaitDetector(tell: (isLong: boolean) => void) {
   function turn(): void {
     timer = undefined
     isLong = !isLong
-    tell(isLong)
+    notify(isLong)
   }
 
   return {

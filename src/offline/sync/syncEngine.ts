@@ -114,7 +114,7 @@ function setSyncState(next: SyncEngineState, error: string | null = null): void 
   notifySummary()
 }
 
-const notifySummary = () => summaryListeners.tell(getSyncSummary())
+const notifySummary = () => summaryListeners.notify(getSyncSummary())
 
 // ---- complete notes ----
 
@@ -309,9 +309,9 @@ async function pullOneByOne(
     const waiting = notesWithUnsentChanges()
     const own = localNotes.filter((note) => !isShared(note) && !isLeft(note))
     const unlisted = [...missing(own, notes.value, isHere), ...(await findUnshared(localNotes.filter(isShared)))]
-    const gone = unlisted.filter((id) => !waiting.has(id) && !waitingBefore.has(id))
-    await deleteNotes(gone)
-    if (gone.length > 0) void forgetOnDevice(gone)
+    const deleted = unlisted.filter((id) => !waiting.has(id) && !waitingBefore.has(id))
+    await deleteNotes(deleted)
+    if (deleted.length > 0) void forgetOnDevice(deleted)
     await putNoteListItems(notes.value)
   }
   return [notebooks, notes]
@@ -344,13 +344,13 @@ async function dropLeftWorkspaces(): Promise<void> {
   if (!hasLeftSome && !known.some((workspaceId) => isLeft({ id: '', workspaceId }))) return
   const waiting = notesWithUnsentChanges()
   const left = (await getAllNotes()).filter(isLeft)
-  const gone = (await findUnshared(left)).filter((id) => !waiting.has(id))
-  await deleteNotes(gone)
+  const deleted = (await findUnshared(left)).filter((id) => !waiting.has(id))
+  await deleteNotes(deleted)
   await deleteAllOf(
     'notebooks',
     (await getAllNotebooks()).filter(isLeft).map(({ id }) => id),
   )
-  await forgetOnDevice(gone)
+  await forgetOnDevice(deleted)
   const userId = getCurrentUserId()
   if (userId) dropMirrors(userId, (workspaceId) => isLeft({ id: '', workspaceId }))
   hasLeftSome = left.some(({ id }) => waiting.has(id))
@@ -358,7 +358,7 @@ async function dropLeftWorkspaces(): Promise<void> {
 }
 
 /** `isWished`: started by the user; also waits until the notes of all offline workspaces are downloaded. */
-export async function syncNow({ isWished = false } = {}): Promise<SyncNowResult> {
+export async function syncNow({ isWished: isManual = false } = {}): Promise<SyncNowResult> {
   function answer(error: string | null): SyncNowResult {
     return {
       ok: error === null,
@@ -378,7 +378,7 @@ export async function syncNow({ isWished = false } = {}): Promise<SyncNowResult>
     if (countQueuedWrites() > 0) await replayOfflineQueue(replayTransport)
     await resolveConflicts()
     await pullInTurn()
-    if (isWished) {
+    if (isManual) {
       const { state, lastError } = await startOfflineWorkspaceSync({ force: true, until: 'notes' })
       if (state === 'error') throw new Error(lastError ?? t('offline.sync.copyFailed'))
     } else requestOfflineWorkspaceSync()
@@ -397,7 +397,7 @@ export const sendQueue = () => replayOfflineQueue(replayTransport)
  * notes whose text couldn't be sent.
  */
 export async function sendWaitingNotes(): Promise<ReadonlySet<string>> {
-  await openNotes.settleAll()
+  await openNotes.flushAllEdits()
   try {
     if (countQueuedWrites() > 0 && navigator.onLine !== false) {
       await deliverSharedNotes()

@@ -62,7 +62,7 @@ export function getOfflineSyncState(): OfflineSyncState {
 
 export function setOfflineSyncState(changes: Partial<OfflineSyncState>): OfflineSyncState {
   current = { ...getOfflineSyncState(), ...changes }
-  listeners.tell()
+  listeners.notify()
   return current
 }
 

@@ -54,8 +54,8 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs once, when the dialog opens
   useEffect(() => void start(), [])
 
-  const copy = async (words: string, done: string) => {
-    if (await copyTextToClipboard(words)) toast.success(done)
+  const copy = async (text: string, done: string) => {
+    if (await copyTextToClipboard(text)) toast.success(done)
     else toast.error(t('common.copyFailed'))
   }
 

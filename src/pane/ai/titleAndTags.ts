@@ -45,7 +45,7 @@ export async function applyAiTitle(context: NoteContext, noteId: string): Promis
 
 /** Returns the note including unsaved edits, whether or not it is still open. */
 async function readNote(noteId: string): Promise<Note> {
-  return (await openNotes.settle(noteId))?.note ?? (await api.getNote(noteId))
+  return (await openNotes.flushEdits(noteId))?.note ?? (await api.getNote(noteId))
 }
 
 export async function applyAiTags(context: NoteContext, noteId: string): Promise<void> {

@@ -29,9 +29,9 @@ async function openNote(id = 'n1', content = 'old') {
   const { openPane } = await import('./testPane')
   const { realtimeClient } = await import('@/api/realtime')
   const pane = await openPane(await page.api.getNote(note.id))
-  const tell = (fields: Partial<Note> = {}) =>
+  const notify = (fields: Partial<Note> = {}) =>
     realtimeClient.emit('note:list-updated', { note: { ...server.notes.get(id)!, ...fields } })
-  return { page, pane, tell }
+  return { page, pane, tell: notify }
 }
 
 function makeGate() {
@@ -65,11 +65,11 @@ describe('writing', () => {
   it.each([
     ['closes a note that the user lost access to', '', undefined],
     ['keeps such a note open while the user is typing', 'old, and a sentence that', 'n1'],
-  ])('%s', async (_, words, shown) => {
+  ])('%s', async (_, text, shown) => {
     const { pane } = await openNote()
     const { realtimeClient } = await import('@/api/realtime')
     server.notes.delete('n1')
-    if (words) pane.editor.type(words)
+    if (text) pane.editor.type(text)
     const letGo = holdNextWrite()
     const before = server.requests.length
     realtimeClient.emit('notes:imported', { reason: 'rights-changed' })
@@ -96,7 +96,7 @@ describe('writing', () => {
   it('keeps text that was submitted while the server added to the note', async () => {
     const { pane, page } = await openNote()
     const rooms = await import('@/shell/openNotes')
-    await rooms.openNotes.settle('n1')
+    await rooms.openNotes.flushEdits('n1')
     const askedAt = Date.now()
     const marked = { ...server.notes.get('n1')!, content: 'old ^m', version: 2 }
     server.notes.set('n1', marked)
@@ -271,20 +271,20 @@ describe('writing', () => {
 
 describe('changes made elsewhere', () => {
   it('appear in an idle editor', async () => {
-    const { pane, tell } = await openNote()
+    const { pane, tell: notify } = await openNote()
     server.change('n1', { content: 'from afar', title: 'Far' })
-    tell()
+    notify()
     await pane.settled()
     expect(pane.editor).toMatchObject({ content: 'from afar', title: 'Far' })
   })
 
   it('are requested until they arrive, and the note does not count as synced meanwhile', async () => {
-    const { pane, tell } = await openNote()
+    const { pane, tell: notify } = await openNote()
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
     const pass = (time: number) => act(() => vi.advanceTimersByTimeAsync(time))
     server.change('n1', { content: 'from afar' })
     server.isDown = true
-    tell()
+    notify()
     await pass(2000)
     expect(pane.state.syncStatus).toBe('idle')
     await pass(10_000)
@@ -299,10 +299,10 @@ describe('changes made elsewhere', () => {
   })
 
   it('never replace what is being typed; both texts are kept', async () => {
-    const { pane, tell, page } = await openNote()
+    const { pane, tell: notify, page } = await openNote()
     server.change('n1', { content: 'from afar' })
     pane.editor.type('typed here')
-    tell()
+    notify()
     await pane.settled()
     expect(pane.editor.content).toBe('typed here')
     await pane.type('typed here, too')
@@ -330,10 +330,10 @@ describe('changes made elsewhere', () => {
   })
 
   it('to the title keep an added word that is also the beginning of a word being typed here', async () => {
-    const { pane, tell } = await openNote()
+    const { pane, tell: notify } = await openNote()
     server.change('n1', { title: 'Title Ann' })
     pane.editor.typeTitle('Title Ann')
-    tell()
+    notify()
     await pane.settled()
     pane.editor.typeTitle('Title Anna')
     pane.editor.flushSave()
@@ -373,9 +373,9 @@ describe('changes made elsewhere', () => {
   })
 
   it.each(['isLocked', 'isTrashed'])('keep text typed just before: %s', async (flag) => {
-    const { pane, tell } = await openNote()
+    const { pane, tell: notify } = await openNote()
     pane.editor.type('just before')
-    tell({ [flag]: 1 })
+    notify({ [flag]: 1 })
     await pane.settled()
     expect(pane.controller).toMatchObject({ isReadOnly: true, isEditable: false })
     expect(server.notes.get('n1')).toMatchObject({ content: 'just before' })
@@ -426,9 +426,9 @@ describe('changes made elsewhere', () => {
   })
 
   it('to flags do not change the text', async () => {
-    const { pane, tell } = await openNote()
+    const { pane, tell: notify } = await openNote()
     pane.editor.type('typing')
-    tell({ isPinned: 1 })
+    notify({ isPinned: 1 })
     await pane.settled()
     expect(pane.state.activeNote?.isPinned).toBe(1)
     expect(pane.editor.content).toBe('typing')
@@ -543,8 +543,8 @@ const wordsOf = (content = '') => [...content.matchAll(/"text":"([^"]*)"/g)].map
 /** The blocks with their ids, as in 'a:one b:two'. */
 const inBlocks = (text: string) => {
   const content = text.split(' ').map((part) => {
-    const [blockId, words] = part.split(':')
-    return { type: 'paragraph', attrs: { blockId }, content: [{ type: 'text', text: words }] }
+    const [blockId, text] = part.split(':')
+    return { type: 'paragraph', attrs: { blockId }, content: [{ type: 'text', text }] }
   })
   return JSON.stringify({ type: 'doc', content })
 }
@@ -637,10 +637,10 @@ describe('unsent text of a note that other users have edited', () => {
     server.isDown = true
     await before.api.updateNote('n1', { title: `${note.title} mine`, version: 1 }).catch(() => {})
     before.leave()
-    const { page, pane, tell } = await openNote()
+    const { page, pane, tell: notify } = await openNote()
     server.isDown = false
     server.change('n1', { content: inBlocks('a:one b:theirs') })
-    tell()
+    notify()
     await pane.settled()
     expect(pane.editor.title).toBe(`${note.title} mine`)
     await page.syncNow()
@@ -781,7 +781,7 @@ describe('converting', () => {
     ['in the trash', { isTrashed: 1 }],
     ['read-only', { permission: 'read' }],
   ])('on another device, where the note is then %s, saves unsent text as a copy', async (_, changes) => {
-    const { pane, page, tell } = await openNote('n1', inBlocks('a:one b:two'))
+    const { pane, page, tell: notify } = await openNote('n1', inBlocks('a:one b:two'))
     server.change('n1', { content: 'one\n\ntwo', contentFormat: 'markdown', ...changes })
     server.before = ({ method, path }) => {
       const isRefused = changes.permission && method === 'PUT' && path === '/notes/n1'
@@ -790,7 +790,7 @@ describe('converting', () => {
     server.isDown = changes.permission !== undefined
     await pane.type(inBlocks('a:one,mine b:two'))
     server.isDown = false
-    tell()
+    notify()
     await pane.settled()
     await vi.waitFor(async () => {
       await page.syncNow()
@@ -917,8 +917,8 @@ describe('two notes side by side', () => {
     pane.editor.type('left')
     await act(() => pane.beside.editor.pause())
     pane.beside.editor.type('right')
-    const { settleAll } = await import('.')
-    await act(settleAll)
+    const { settleAll: flushAllEdits } = await import('.')
+    await act(flushAllEdits)
     const { activeNote, editorSplit } = pane.state
     await act(async () => {
       pane.actions.setActiveNote(editorSplit!.note!)
@@ -943,8 +943,8 @@ describe('two notes side by side', () => {
     vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(!isOffline)
     pane.editor.type('left')
     pane.beside.editor.type('right')
-    const { settleAll } = await import('.')
-    await act(settleAll)
+    const { settleAll: flushAllEdits } = await import('.')
+    await act(flushAllEdits)
     expect(pane.state.syncStatus).toBe(status)
   })
 

@@ -51,7 +51,7 @@ async function storm(seed: number, steps: number) {
   const log: string[] = []
   let shown = await openWindow()
   const stored = () => server.notes.get('n1') as Note
-  const tell = () => shown.realtimeClient.emit('note:list-updated', { note: { ...stored() } })
+  const notify = () => shown.realtimeClient.emit('note:list-updated', { note: { ...stored() } })
   const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
   const openAgain = async () => {
     shown = await openWindow().catch(() => {
@@ -77,13 +77,13 @@ async function storm(seed: number, steps: number) {
       [`device writes device${step}`]: () => {
         server.change('n1', { content: withWord(stored(), 'device', `device${step}.`) })
         words.device?.push(`device${step}.`)
-        if (roll(2)) tell()
+        if (roll(2)) notify()
       },
       'device converts': () => {
         server.change('n1', convert(stored(), stored().contentFormat === 'markdown' ? 'tiptap-json' : 'markdown'))
-        if (roll(2)) tell()
+        if (roll(2)) notify()
       },
-      'the server tells': tell,
+      'the server tells': notify,
       [`line ${server.isDown ? 'up' : 'down'}`]: () => {
         server.isDown = !server.isDown
       },
@@ -109,7 +109,7 @@ async function storm(seed: number, steps: number) {
   for (let round = 0; round < 4 || (round < 12 && shown.page.countQueuedWrites() > 0); round += 1) {
     await shown.pane.settled()
     await shown.page.syncNow()
-    tell()
+    notify()
     await shown.pane.settled()
   }
   const text = convert(stored(), 'markdown').content

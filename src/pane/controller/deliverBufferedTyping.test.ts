@@ -3,9 +3,9 @@ import type { Note } from '@/api/records'
 import { replayBufferedTyping } from './deliverBufferedTyping'
 import type { Caret } from './readCaret'
 
-const text = (words: string, bold = false) => ({
+const text = (text: string, bold = false) => ({
   type: 'text',
-  text: words,
+  text,
   ...(bold && { marks: [{ type: 'bold' }] }),
 })
 const line = (...content: object[]) => ({ type: 'paragraph', attrs: { textAlign: 'right' }, content })

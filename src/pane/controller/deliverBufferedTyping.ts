@@ -43,12 +43,12 @@ export async function deliverBufferedTyping(
 
 /** Returns false if the record remains in the store. */
 async function bring(shelf: KeysShelf, record: UnsentRecord<BufferedTyping>): Promise<boolean> {
-  const { id, words } = record
+  const { id, content: words } = record
   if (!shelf.takeOver(record)) return false
   try {
     await changeNoteText(words.noteId, (note) => {
       const text = replayBufferedTyping(note, words)
-      shelf.keep(id, { ...words, isTried: true })
+      shelf.save(id, { ...words, isTried: true })
       return text
     })
   } catch (error) {
@@ -56,7 +56,7 @@ async function bring(shelf: KeysShelf, record: UnsentRecord<BufferedTyping>): Pr
     // Discard the record if its note no longer exists.
     if (statusOf(error) !== 404) return false
   }
-  shelf.drop(id)
+  shelf.delete(id)
   return true
 }
 

@@ -10,20 +10,20 @@ export function openHiddenInput(onTyped: (typed: string) => void) {
   let taken = ''
   /** Starts with one "\b" for each character deleted before the caret. */
   const read = () => taken + field.value
-  const tell = () => isComposing || onTyped(read())
+  const notify = () => isComposing || onTyped(read())
   field.className = 'pointer-events-none fixed top-0 left-0 size-px opacity-0'
   field.addEventListener('compositionstart', () => {
     isComposing = true
   })
   field.addEventListener('compositionend', () => {
     isComposing = false
-    tell()
+    notify()
   })
-  field.addEventListener('input', tell)
+  field.addEventListener('input', notify)
   field.addEventListener('keydown', ({ key }) => {
     if (key !== 'Backspace' || field.value) return
     taken += '\b'
-    tell()
+    notify()
   })
   document.body.append(field)
   field.focus({ preventScroll: true })

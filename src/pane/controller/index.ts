@@ -105,7 +105,7 @@ export interface NoteController {
   /** Saves pending editor text. Call this or announce `sorna:before-note-switch` before leaving the note. */
   leave(): void
   /** Calls `leave` and waits for running saves. Call before locking the note or moving it to the trash. */
-  settle(): Promise<void>
+  flushEdits(): Promise<void>
   /** Saves everything typed to the server. If it rejects, don't replace the note's text. */
   bringToServer(): Promise<void>
   /** Shows text that was replaced on the server, after `bringToServer`. `reason` is passed to the notebook tree. */
@@ -228,7 +228,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
       },
       manualSync: syncAll,
       leave: () => session && flushSession(session),
-      settle: async () => {
+      flushEdits: async () => {
         if (session) await settle(session)
       },
       bringToServer: async () => {

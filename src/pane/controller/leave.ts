@@ -52,7 +52,7 @@ export async function settleAll(): Promise<void> {
 export function watchPageLeave(): void {
   if (isWatching) return
   isWatching = true
-  provideOpenNotes({ settle: settleOpenNote, settleAll, mergeAddition })
+  provideOpenNotes({ flushEdits, flushAllEdits: settleAll, mergeAddition })
   window.addEventListener('pagehide', () => keepEverything({ isLeaving: true }))
   window.addEventListener('beforeunload', (event) => {
     if (!keepEverything({ isLeaving: true })) event.preventDefault()
@@ -73,7 +73,7 @@ function mergeAddition(note: Note, askedAt: number): void {
   showServerNote(session, note)
 }
 
-async function settleOpenNote(noteId: string): Promise<SettledNote | null> {
+async function flushEdits(noteId: string): Promise<SettledNote | null> {
   const session = allSessions().find((other) => other.noteId === noteId)
   if (!session) return null
   await settle(session)

@@ -31,7 +31,7 @@ async function openSharedNote() {
   realtimeClient.connect()
   await act(() => vi.waitUntil(() => page.isSharedHere('n1')))
   const { text } = openSharedNote('n1')!
-  const write = (words: string) => act(async () => text.insert(text.length, words))
+  const write = (content: string) => act(async () => text.insert(text.length, content))
   return { server, documents, page, pane, realtimeClient, write }
 }
 

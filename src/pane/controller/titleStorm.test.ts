@@ -51,7 +51,7 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
   const words: Record<string, string[]> = { own: [], list: [], device: [], other: [] }
   const log: string[] = []
   let shown = await openWindow()
-  const tell = () => shown.realtimeClient.emit('note:list-updated', { note: { ...(server.notes.get('n1') as Note) } })
+  const notify = () => shown.realtimeClient.emit('note:list-updated', { note: { ...(server.notes.get('n1') as Note) } })
   const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
   const openAgain = async () => {
     shown = await openWindow().catch(() => {
@@ -106,13 +106,13 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
       [`device writes device${step}`]: () => {
         server.change('n1', { title: `${server.notes.get('n1')?.title} device${step}.` })
         words.device?.push(`device${step}.`)
-        if (roll(2)) tell()
+        if (roll(2)) notify()
       },
       'device writes in the text': () => {
         server.change('n1', contentFormat === 'markdown' ? {} : { content: writeText(`text ${step}`, contentFormat) })
-        tell()
+        notify()
       },
-      'the server tells': tell,
+      'the server tells': notify,
       [`line ${server.isDown ? 'up' : 'down'}`]: () => {
         server.isDown = !server.isDown
       },
@@ -154,7 +154,7 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
     shown.pane.editor.flushSave()
     await shown.pane.settled()
     await shown.page.syncNow()
-    tell()
+    notify()
     await shown.pane.settled()
   }
   const stored = server.notes.get('n1')?.title ?? ''

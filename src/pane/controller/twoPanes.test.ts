@@ -40,7 +40,7 @@ it.each([2, 4, 7, 11])(
     for (const id of ids) server.add({ id, content: id, contentFormat: 'tiptap-json' })
     const page = await openPage()
     const { openPane } = await import('./testPane')
-    const { settleAll } = await import('.')
+    const { settleAll: flushAllEdits } = await import('.')
     const { openNote } = await import('@/notes/commands/openNote')
     const pane = await openPane(await page.api.getNote('n1'))
     const log: string[] = []
@@ -95,7 +95,7 @@ it.each([2, 4, 7, 11])(
         const { activeNote, editorSplit } = pane.state
         if (!activeNote || !editorSplit?.note || editorSplit.noteId === activeNote.id) return
         log.push('swap')
-        if (roll(2)) await act(settleAll)
+        if (roll(2)) await act(flushAllEdits)
         window.dispatchEvent(new CustomEvent('sorna:before-note-switch'))
         await act(async () => {
           const { activeNote: left, editorSplit: right } = pane.state

@@ -9,7 +9,7 @@ import type { Caret, TitleCaret } from './readCaret'
  * the page before the new editor is ready, the text is still added to the note.
  */
 
-const shelf = openUnsentStore<BufferedTyping>('keys')
+const store = openUnsentStore<BufferedTyping>('keys')
 /** Ids of records that this page is still waiting to insert into an editor. */
 const awaited = new Set<string>()
 const loadBringing = loadOnce(() => import('./deliverBufferedTyping'))
@@ -18,24 +18,24 @@ export const startTypingBufferDelivery = () => onSendOpportunity(bring)
 
 function bring(): void {
   if (listOrphaned().length > 0)
-    loadBringing().then(({ deliverBufferedTyping }) => deliverBufferedTyping(shelf, listOrphaned), console.error)
+    loadBringing().then(({ deliverBufferedTyping }) => deliverBufferedTyping(store, listOrphaned), console.error)
 }
 
 /** Orphaned records: no open page is waiting to insert them. */
 function listOrphaned(): UnsentRecord<BufferedTyping>[] {
-  return shelf.list().filter(({ id, page }) => (page === pageId ? !awaited.has(id) : !isOtherPageOpen(page)))
+  return store.list().filter(({ id, page }) => (page === pageId ? !awaited.has(id) : !isOtherPageOpen(page)))
 }
 
 export function openTypingBuffer(noteId: string, caret: Caret | TitleCaret) {
   const id = randomUuid()
   awaited.add(id)
   return {
-    keep: (typed: string) => void (typed ? shelf.keep(id, { noteId, caret, typed }) : shelf.drop(id)),
+    keep: (typed: string) => void (typed ? store.save(id, { noteId, caret, typed }) : store.delete(id)),
     /** Call when the editor has received the text. */
-    drop: () => shelf.drop(id),
+    drop: () => store.delete(id),
     end: () => {
       awaited.delete(id)
-      if (shelf.read(id)) bring()
+      if (store.read(id)) bring()
     },
   }
 }

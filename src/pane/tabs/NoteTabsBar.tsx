@@ -114,10 +114,10 @@ function useTabMenu(tabs: readonly NoteTab[], actions: NoteTabs) {
   const { menu, menuRef, openMenu, closeMenu } = useContextMenu()
   const hasSplit = useAppValue((state) => state.editorSplit !== null)
   const tab = tabs.find(({ id }) => id === menu.targetId)
-  const isGone = menu.isOpen && !tab
+  const isDeleted = menu.isOpen && !tab
   useEffect(() => {
-    if (isGone) closeMenu()
-  }, [isGone, closeMenu])
+    if (isDeleted) closeMenu()
+  }, [isDeleted, closeMenu])
 
   // Browsers reserve this shortcut for their own tabs.
   const closeKeys = detectShortcutSurface() === 'desktop' ? formatKeyCombo(['Mod', 'W']) : undefined

@@ -46,17 +46,17 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
 
   useEffect(() => {
     let isCurrent = true
-    const tell = (error: unknown) => isCurrent && setError(messageOf(error, t('userManagement.deleteFailed')))
+    const notify = (error: unknown) => isCurrent && setError(messageOf(error, t('userManagement.deleteFailed')))
     api.adminGetUserDataSummary(user.id).then(
       (answer) => isCurrent && setSummary(answer),
       (error) => {
         if (isCurrent) setSummary('failed')
-        tell(error)
+        notify(error)
       },
     )
     api
       .adminListUsers({ status: 'active' })
-      .then((users) => isCurrent && setOthers(users.filter(({ id }) => id !== user.id)), tell)
+      .then((users) => isCurrent && setOthers(users.filter(({ id }) => id !== user.id)), notify)
     return () => {
       isCurrent = false
     }

@@ -9,7 +9,7 @@ export function useRecording(onPress: (id: string, chord: Chord | undefined) => 
   const [recordedId, record] = useState<string | null>(null)
   const stop = () => record(null)
   useLayer(recordedId !== null, stop)
-  const tell = useEffectEvent((chord?: Chord) => {
+  const notify = useEffectEvent((chord?: Chord) => {
     if (recordedId) onPress(recordedId, chord)
   })
 
@@ -24,10 +24,10 @@ export function useRecording(onPress: (id: string, chord: Chord | undefined) => 
       if (event.type === 'keydown') {
         last = event.key
         const chord = chordFromKeyEvent(event, platform)
-        if (chord && !event.repeat) tell(chord)
+        if (chord && !event.repeat) notify(chord)
       } else if (event.key === last && !chordFromKeyEvent(event, platform)) {
         // A modifier alone may be the beginning of a chord.
-        tell()
+        notify()
       }
     }
     window.addEventListener('keydown', listen, true)

@@ -11,7 +11,7 @@ import {
 } from './desktopStatus'
 import { createDesktopUpdater, type DesktopUpdater } from './desktopUpdater'
 
-let tell: (status: DesktopUpdateStatus) => void
+let notify: (status: DesktopUpdateStatus) => void
 const shell = {
   checkForUpdates: vi.fn(async () => ({ ok: true }) as { ok: boolean; reason?: string; state?: DesktopUpdateStatus }),
   quitAndInstall: vi.fn(async () => {}),
@@ -31,7 +31,7 @@ beforeEach(() => {
   vi.clearAllMocks()
   vi.useFakeTimers()
   const on = (_: string, listener: (detail: unknown) => void) => {
-    tell = listener
+    notify = listener
     return () => {}
   }
   window.sornaDesktop = { isDesktop: true, getAppInfo: async () => ({ version: '1.0.0' }), on, ...shell }
@@ -44,16 +44,16 @@ afterEach(() => {
 })
 
 it('offers a version until it is dismissed, and shows its download', () => {
-  tell({ status: 'available', version: '1.1.0' })
+  notify({ status: 'available', version: '1.1.0' })
   expect(dialog()).toBe('available')
   updater.remindLater()
-  tell({ status: 'available', version: '1.1.0' })
+  notify({ status: 'available', version: '1.1.0' })
   expect(dialog()).toBeNull()
-  tell({ status: 'available', version: '1.2.0' })
-  tell({ status: 'downloading', percent: 3 })
+  notify({ status: 'available', version: '1.2.0' })
+  notify({ status: 'downloading', percent: 3 })
   expect(dialog()).toBeNull()
-  tell({ phase: 'downloaded', status: 'error', version: '1.2.0' })
-  tell({ status: 'not-available' })
+  notify({ phase: 'downloaded', status: 'error', version: '1.2.0' })
+  notify({ status: 'not-available' })
   expect(dialog()).toBe('downloaded')
 })
 
@@ -67,14 +67,14 @@ it('installs only after all text was saved', async () => {
     return maySave
   })
   shell.quitAndInstall.mockImplementation(async () => void order.push('installed'))
-  tell({ status: 'downloaded', version: '1.1.0' })
+  notify({ status: 'downloaded', version: '1.1.0' })
   await updater.installNow()
   expect([order, dialog(), updater.get().isBusy]).toEqual([['saved'], 'downloaded', false])
   maySave = true
   await updater.installNow()
   expect(order).toEqual(['saved', 'saved', 'installed'])
-  tell({ status: 'preparing-install' })
-  tell({ status: 'installing' })
+  notify({ status: 'preparing-install' })
+  notify({ status: 'installing' })
   expect(heard).toHaveBeenCalledTimes(1)
   shell.quitAndInstall.mockRejectedValue(new Error('No rights'))
   await updater.installNow()
@@ -105,11 +105,11 @@ it('reports failures only for checks that the user has started', async () => {
 it('arranges once that a downloaded update is installed on quit', async () => {
   shell.checkForUpdates.mockResolvedValue({ ok: true })
   updater.setInstallsOnQuit(true)
-  tell({ status: 'downloaded' })
-  tell({ status: 'downloaded' })
+  notify({ status: 'downloaded' })
+  notify({ status: 'downloaded' })
   expect(shell.checkForUpdates).toHaveBeenCalledTimes(1)
   await vi.advanceTimersByTimeAsync(1)
-  tell({ status: 'downloaded', installOnQuit: true })
+  notify({ status: 'downloaded', installOnQuit: true })
   expect(shell.checkForUpdates).toHaveBeenCalledTimes(1)
 })
 
@@ -120,7 +120,7 @@ it.each([
   [{ errorStage: 'install', message: 'HTTP 404' }, false],
 ] as const)('knows a missing installer by %o', (failure, isMissing) => {
   expect(isMissingUpdateAsset(failure)).toBe(isMissing)
-  tell({ status: 'error', ...failure })
+  notify({ status: 'error', ...failure })
   expect([dialog(), updater.get().missingAsset !== null]).toEqual(['error', isMissing])
 })
 

@@ -16,15 +16,15 @@ export const isClosed = (noteId: string): Promise<boolean> =>
 export async function moveToPersonalSpace(noteId: string): Promise<boolean> {
   const drafts = commentDrafts
     .list(noteId)
-    .filter(({ page, words }) => words.text.trim() && (page === pageId || !isOtherPageOpen(page)))
+    .filter(({ page, content: words }) => words.text.trim() && (page === pageId || !isOtherPageOpen(page)))
   for (const draft of drafts) {
-    await makeNote(draft.words)
+    await makeNote(draft.content)
     // The user may have typed on during the request.
     const words = commentDrafts.read(noteId)
-    const rest = draft.page === pageId && words ? remainderAfterUnconfirmedSend(words, draft.words.text.trim()) : null
-    if (rest?.id) commentDrafts.keep(noteId, rest)
-    else commentDrafts.drop(noteId, draft)
-    draftMoveListeners.tell(noteId)
+    const rest = draft.page === pageId && words ? remainderAfterUnconfirmedSend(words, draft.content.text.trim()) : null
+    if (rest?.id) commentDrafts.save(noteId, rest)
+    else commentDrafts.delete(noteId, draft)
+    draftMoveListeners.notify(noteId)
   }
   return drafts.length > 0
 }

@@ -133,7 +133,7 @@ it.each([
   ['Firsthand', 'Firsthand'],
   ['First of all', 'of all'],
   ['F', 'F'],
-])('keeps the text when %j is typed before the response arrives', async (typed, said) => {
+])('keeps the text when %j is typed before the response arrives', async (typed, message) => {
   const conversations = createConversations()
   const stored: NoteComment[] = []
   const add = vi.spyOn(api, 'addNoteComment').mockImplementation(async (_, { id = '', content }) => {
@@ -149,7 +149,7 @@ it.each([
   conversations.write('a', { text: typed })
   await conversations.load('a')
   await conversations.send('a')
-  expect(stored.map(({ content }) => content)).toEqual(['First', said])
+  expect(stored.map(({ content }) => content)).toEqual(['First', message])
   expect(remove).not.toHaveBeenCalled()
   expect(conversations.get('a').draft.text).toBe('')
 })
@@ -185,7 +185,7 @@ it('turns an unsent comment into a personal note once its author loses access', 
 it('takes over an orphaned draft when the comment panel opens, not when only the note does', async () => {
   signIn('u1')
   const page = await openPage()
-  page.openUnsentStore('comments').keep('a', { text: 'Half a comment', anchor: null, replyTo: null })
+  page.openUnsentStore('comments').save('a', { text: 'Half a comment', anchor: null, replyTo: null })
   page.leave()
   await openPage()
   const { createConversations } = await import('./conversations')

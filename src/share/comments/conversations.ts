@@ -109,8 +109,8 @@ export function createConversations() {
 
   function keep(noteId: string, draft: CommentDraft): void {
     change(noteId, { draft })
-    if (draft.id) commentDrafts.keep(noteId, draft)
-    else commentDrafts.drop(noteId)
+    if (draft.id) commentDrafts.save(noteId, draft)
+    else commentDrafts.delete(noteId)
   }
 
   /** Keeps the unsent rest of a stored comment. Without a rest, the anchor and the thread are cleared, too. */
@@ -164,11 +164,11 @@ export function createConversations() {
 
 function readDrafts(): ReadonlyMap<string, Conversation> {
   const own = commentDrafts.list().filter(({ page }) => page === pageId)
-  return new Map(own.map(({ id, words }) => [id, { ...emptyConversation, draft: words }]))
+  return new Map(own.map(({ id, content: words }) => [id, { ...emptyConversation, draft: words }]))
 }
 
 /** Moves the latest orphaned draft of the note to this window. */
 function takeOverOrphaned(noteId: string): CommentDraft | null {
   const orphaned = commentDrafts.listOrphaned(noteId).at(-1)
-  return orphaned && commentDrafts.takeOver(orphaned) ? orphaned.words : null
+  return orphaned && commentDrafts.takeOver(orphaned) ? orphaned.content : null
 }

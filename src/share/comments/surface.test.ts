@@ -6,7 +6,7 @@ import { positionsOf, readEditorSurface, textOffsetOf } from './surface'
 
 it('counts links by their stored text, not by the current titles of their notes', () => {
   const schema = getInlineImageSchema()
-  const link = (words: string) => schema.text(words, [schema.mark('link', { href: 'note:1' })])
+  const link = (text: string) => schema.text(text, [schema.mark('link', { href: 'note:1' })])
   const shown = standIn(link('Plan of 2027'), [link('Plan')])
   const doc = schema.node(
     'doc',

@@ -29,14 +29,14 @@ const ownComments = openUnsentStore<UnsentComment & { publication?: string }>('g
 export function takeOverGuestDrafts(shareToken: string, { isOpen }: { isOpen: boolean }): readonly GuestDraft[] {
   const own = ownTexts.read(shareToken)
   const orphaned = readableStores(ownTexts, 'guest-texts').flatMap((store) =>
-    store.listOrphaned(shareToken).flatMap((record) => (isOpen || !record.words.isGuarded ? { store, record } : [])),
+    store.listOrphaned(shareToken).flatMap((record) => (isOpen || !record.content.isGuarded ? { store, record } : [])),
   )
-  const found = orphaned.map(({ record }) => record.words)
+  const found = orphaned.map(({ record }) => record.content)
   const drafts = [...(own ? draftsOf(own) : []), ...found.flatMap(draftsOf)]
   if (found.length === 0) return drafts
   const isGuarded = [own, ...found].some((texts) => texts?.isGuarded)
-  if (!ownTexts.keep(shareToken, { pending: null, aside: drafts, isGuarded })) return drafts
-  for (const { store, record } of orphaned) store.drop(shareToken, record)
+  if (!ownTexts.save(shareToken, { pending: null, aside: drafts, isGuarded })) return drafts
+  for (const { store, record } of orphaned) store.delete(shareToken, record)
   return drafts
 }
 
@@ -50,8 +50,8 @@ const draftsOf = ({ pending, aside }: GuestDrafts) => [...aside, ...(pending ? [
 
 /** false: the device's storage is full. */
 export function keepGuestDrafts(shareToken: string, texts: GuestDrafts): boolean {
-  if (texts.pending || texts.aside.length > 0) return ownTexts.keep(shareToken, texts)
-  ownTexts.drop(shareToken)
+  if (texts.pending || texts.aside.length > 0) return ownTexts.save(shareToken, texts)
+  ownTexts.delete(shareToken)
   return true
 }
 
@@ -62,20 +62,20 @@ export function takeOverGuestComment(shareToken: string): UnsentComment {
   for (const store of readableStores(ownComments, 'guest-comments')) {
     const record = store.listOrphaned(shareToken).at(-1)
     if (!record) continue
-    if (ownComments.keep(shareToken, record.words)) store.drop(shareToken, record)
-    return record.words
+    if (ownComments.save(shareToken, record.content)) store.delete(shareToken, record)
+    return record.content
   }
   return emptyComment
 }
 
 /** `place`: a share token or the id of a published note. `publication`: token of the publication that contains the note. */
 export function keepGuestComment(place: string, comment: UnsentComment, publication?: string): void {
-  if (comment.text) ownComments.keep(place, { ...comment, publication })
-  else ownComments.drop(place)
+  if (comment.text) ownComments.save(place, { ...comment, publication })
+  else ownComments.delete(place)
 }
 
 /** Ids of the notes with unsent comments. Once a publication is closed, the server no longer lists its notes. */
 export function listUnsentComments(publication: string): string[] {
   const found = readableStores(ownComments, 'guest-comments').flatMap((store) => store.list())
-  return [...new Set(found.flatMap(({ id, words }) => (words.publication === publication ? id : [])))]
+  return [...new Set(found.flatMap(({ id, content: draft }) => (draft.publication === publication ? id : [])))]
 }

@@ -23,7 +23,7 @@ function open() {
           sent.push({ content, version, answer })
         }),
     ),
-    keep: vi.fn(),
+    saveDraft: vi.fn(),
     onSaving: vi.fn(),
     onSaved: vi.fn(),
     onFailed: vi.fn(),
@@ -40,7 +40,7 @@ it('sends one save at a time, then the latest text', async () => {
   await sent[0]?.answer(2)
   expect(texts()).toEqual(['a@1', 'abc@2'])
   await sent[1]?.answer(3)
-  expect([saver.hasUnsaved, host.keep.mock.lastCall]).toEqual([false, [null]])
+  expect([saver.hasUnsaved, host.saveDraft.mock.lastCall]).toEqual([false, [null]])
 })
 
 it('retries while the server is away, first with the unconfirmed text', async () => {
@@ -48,7 +48,7 @@ it('retries while the server is away, first with the unconfirmed text', async ()
   type('a')
   await sent[0]?.answer(new TypeError('no network'))
   expect(host.onFailed).toHaveBeenCalledWith(expect.anything(), true)
-  expect(host.keep.mock.lastCall?.[0]).toMatchObject({ content: 'a', version: 1 })
+  expect(host.saveDraft.mock.lastCall?.[0]).toMatchObject({ content: 'a', version: 1 })
   type('ab')
   await sent[1]?.answer(2)
   expect(texts()).toEqual(['a@1', 'a@1', 'ab@2'])
@@ -124,10 +124,10 @@ it.each([2, new TypeError('no network')])('ignores responses after it has ended:
   type('a')
   type('ab')
   expect(saver.end()).toMatchObject({ content: 'ab' })
-  host.keep.mockClear()
+  host.saveDraft.mockClear()
   type('abc')
   await sent[0]?.answer(answer)
   await vi.advanceTimersByTimeAsync(60_000)
-  const calls = [host.keep, host.onSaved, host.onFailed].map(({ mock }) => mock.calls.length)
+  const calls = [host.saveDraft, host.onSaved, host.onFailed].map(({ mock }) => mock.calls.length)
   expect([sent.length, calls]).toEqual([1, [0, 0, 0]])
 })

@@ -10,7 +10,7 @@ type Body = Omit<SharedNoteUpdate, 'guestName'>
 export interface GuestSaverHost {
   send(body: Body): Promise<SharedNoteSaveResult>
   /** Called whenever the unsaved text changes. */
-  keep(pending: GuestDraft | null): void
+  saveDraft(pending: GuestDraft | null): void
   onSaving(): void
   /** `saved`: the text as it is stored now. */
   onSaved(saved: GuestText & SharedNoteSaveResult): void
@@ -54,7 +54,7 @@ export class GuestSaver {
     if (next.title === this.text.title && content === this.text.content) return
     this.text = next
     this.waiting = next
-    this.host.keep(this.draft())
+    this.host.saveDraft(this.draft())
     if (!this.isConflicting) void this.run()
   }
 
@@ -90,7 +90,7 @@ export class GuestSaver {
       this.failures = 0
       this.version = answer.version
       if (this.waiting === text) this.waiting = null
-      this.host.keep(this.draft())
+      this.host.saveDraft(this.draft())
       this.host.onSaved({ ...text, ...answer })
       void this.run()
     } catch (error) {

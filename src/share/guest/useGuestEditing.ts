@@ -90,7 +90,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     const shown = draft ? { ...content, ...draft } : content
     const { title, contentText, contentFormat = 'tiptap-json' } = content
     const next = new GuestSaver(
-      { send: (body) => send(body), keep: (pending) => keep(pending), onSaving, onSaved, onFailed },
+      { send: (body) => send(body), saveDraft: (pending) => keep(pending), onSaving, onSaved, onFailed },
       { title, content: content.content, contentText },
       contentFormat,
       content.version || undefined,

@@ -256,6 +256,6 @@ function Pages({ management }: { management: ShareManagement }) {
   const { t } = useTranslation()
   const { filters, filter, list, pages } = management
   const { page } = filters
-  const said = t('shareManagement.pages', { total: list?.total ?? 0, page, pages })
-  return <Pager page={page} pages={pages} text={said} onPage={(next) => filter({ page: next })} />
+  const message = t('shareManagement.pages', { total: list?.total ?? 0, page, pages })
+  return <Pager page={page} pages={pages} text={message} onPage={(next) => filter({ page: next })} />
 }

@@ -51,7 +51,7 @@ const sourceLabels: Partial<Record<string, TextKey>> = {
   selection: 'tasks.capture.pageSelection',
 }
 
-const shelf = openUnsentStore<UnsentCapture>('task-captures')
+const store = openUnsentStore<UnsentCapture>('task-captures')
 /** Milliseconds to wait for the server before the dialog closes. The task is already listed in the inbox by then. */
 const patience = 1000
 
@@ -61,18 +61,18 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
   const selected = opened.text.trim()
   const [unsent] = useState(() => (selected && !isOld ? undefined : findUnsent()))
   const [keptAs] = useState(() => unsent?.id ?? randomUuid())
-  const [source, setSource] = useState(unsent?.words.source ?? opened)
-  const [title, setTitle] = useState(() => unsent?.words.title ?? titleFrom(selected))
+  const [source, setSource] = useState(unsent?.content.source ?? opened)
+  const [title, setTitle] = useState(() => unsent?.content.title ?? titleFrom(selected))
   const [description, setDescription] = useState(
-    () => unsent?.words.description ?? (selected.length > maxTitleLength || /\n/.test(selected) ? selected : ''),
+    () => unsent?.content.description ?? (selected.length > maxTitleLength || /\n/.test(selected) ? selected : ''),
   )
-  const [priority, setPriority] = useState<TaskPriority>(unsent?.words.priority ?? 2)
+  const [priority, setPriority] = useState<TaskPriority>(unsent?.content.priority ?? 2)
   const [keepsOpen, setKeepsOpen] = useState(false)
   const [workspaceId] = useState(getCurrentWorkspace)
   const space = useShownSpace()
   const { isBusy: isSaving, error, send } = useSending()
   /** Keeps the idempotency key until the content changes, so that a retry creates no duplicate. */
-  const attempt = useRef(unsent?.words.attempt ?? { content: '', clientKey: '' })
+  const attempt = useRef(unsent?.content.attempt ?? { content: '', clientKey: '' })
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => {
     if (isOld && !unsent) field.current?.select()
@@ -85,8 +85,8 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
 
   const keep = (typed: { title?: string; description?: string } = {}): UnsentCapture => {
     const words = { workspaceId, title, description, priority, source, attempt: attempt.current, ...typed }
-    if (words.title.trim() || words.description.trim()) shelf.keep(keptAs, words)
-    else shelf.drop(keptAs)
+    if (words.title.trim() || words.description.trim()) store.save(keptAs, words)
+    else store.delete(keptAs)
     return words
   }
 
@@ -95,7 +95,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
     const repeats = taskPatch.repeatRule !== undefined
     const content = JSON.stringify([typed, description, priority, source])
     if (attempt.current.content !== content) attempt.current = { content, clientKey: `capture:${randomUuid()}` }
-    const words = keep()
+    const draft = keep()
     try {
       const { dueDate, dueAt } = taskPatch
       const { text: excerpt, ...from } = source
@@ -109,15 +109,15 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
         excerpt,
         clientKey: attempt.current.clientKey,
       }
-      const tell = ({ task, count }: Captured) =>
+      const notify = ({ task, count }: Captured) =>
         notifyTaskInboxChanged({ taskId: task?.id ?? capture.clientKey, count })
       const sending = captureToTaskInbox(capture, repeats ? [] : reminderOffsets)
       const answer = await Promise.race([sending, wait(patience)])
-      shelf.drop(keptAs)
-      if (answer) tell(answer)
+      store.delete(keptAs)
+      if (answer) notify(answer)
       else {
-        sending.then(tell, (error) => {
-          shelf.keep(randomUuid(), words)
+        sending.then(notify, (error) => {
+          store.save(randomUuid(), draft)
           toast.error(refusalText(error, t('tasks.capture.failed')))
         })
       }
@@ -252,8 +252,10 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
 /** The latest unsent text of this space, unless another open window is editing it. */
 function findUnsent(): UnsentRecord<UnsentCapture> | undefined {
   const current = getCurrentWorkspace()
-  return shelf
+  return store
     .list()
-    .filter(({ page, words }) => !isOtherPageOpen(page) && (words.workspaceId ?? personalWorkspace) === current)
-    .findLast((left) => shelf.takeOver(left))
+    .filter(
+      ({ page, content: draft }) => !isOtherPageOpen(page) && (draft.workspaceId ?? personalWorkspace) === current,
+    )
+    .findLast((left) => store.takeOver(left))
 }

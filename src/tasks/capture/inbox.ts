@@ -21,8 +21,8 @@ export async function listTaskInbox(): Promise<{ items: TaskInboxItem[]; isNow: 
 export function withPendingCaptures(items: readonly TaskInboxItem[]): TaskInboxItem[] {
   const workspaceId = getCurrentWorkspace()
   const waiting = listWaitingPlans()
-  const organized = new Set(waiting.map(({ words }) => words.path))
-  const captured = waiting.flatMap(({ id, words: { path, body }, keptAt }) =>
+  const organized = new Set(waiting.map(({ content: words }) => words.path))
+  const captured = waiting.flatMap(({ id, content: { path, body }, savedAt: keptAt }) =>
     path === capturePath && body?.workspaceId === workspaceId
       ? { ...(body as unknown as TaskInboxItem), ...capturedFields(body), id, inboxAt: new Date(keptAt).toISOString() }
       : [],

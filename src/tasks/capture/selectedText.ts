@@ -19,8 +19,8 @@ const lineMarks = /^(?:(?:>|#{1,6}(?=\s)|[-*+](?=\s)|\d{1,9}[.)](?=\s+\[[ x]\]\s
 /** The first line that isn't empty without its Markdown prefix. */
 export function titleFrom(text: string): string {
   for (const line of text.split(/\r?\n/)) {
-    const words = line.trim().replace(lineMarks, '')
-    if (words) return words.slice(0, maxTitleLength)
+    const text = line.trim().replace(lineMarks, '')
+    if (text) return text.slice(0, maxTitleLength)
   }
   return ''
 }

@@ -69,8 +69,8 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
   useReturnFromField()
   const save = (change: TaskChange) => void onUpdate(task.id, change)
   const subtasks = allTasks.filter(({ parentId }) => parentId === task.id)
-  const { isGone, hasWords, keep } = useDeletedTask(task, isListed)
-  const field = { task, isListed, isGone, onUpdate: isGone ? keep : onUpdate }
+  const { isDeleted, hasWords, keep } = useDeletedTask(task, isListed)
+  const field = { task, isListed, isDeleted, onUpdate: isDeleted ? keep : onUpdate }
   return (
     <aside
       aria-label={t('tasks.taskDetail')}
@@ -85,7 +85,7 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
       </header>
       <div className="min-h-0 flex-1 space-y-4 overflow-y-auto px-5 pb-6 [&>*+*]:border-line [&>*+*]:border-t [&>*+*]:pt-4">
         <section className="space-y-3">
-          {isGone && (
+          {isDeleted && (
             <WarningLine role="alert" className="space-y-2">
               <p>
                 {t('tasks.deletedMeanwhile')} {hasWords && t('tasks.writtenIsKept')}
@@ -100,7 +100,7 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
           <TitleField {...field} />
           <DescriptionField {...field} />
         </section>
-        {!isGone && (
+        {!isDeleted && (
           <>
             <fieldset disabled={!mayWrite} className="min-w-0">
               <Facts task={task} save={save} />
@@ -137,7 +137,7 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
           </>
         )}
       </div>
-      {mayWrite && !isGone && (
+      {mayWrite && !isDeleted && (
         <footer className="flex shrink-0 border-line border-t px-3 py-2 pb-[calc(8px+var(--safe-area-bottom,0px))]">
           <Button variant="ghost" icon={<Trash2 />} onClick={() => props.onDelete(task.id)} className="text-danger">
             {t('tasks.deleteTask')}
@@ -149,10 +149,10 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
 }
 
 interface FieldProps extends Pick<TaskDetailPanelProps, 'task' | 'isListed' | 'onUpdate'> {
-  isGone: boolean
+  isDeleted: boolean
 }
 
-function TitleField({ task, isListed, isGone, onUpdate }: FieldProps) {
+function TitleField({ task, isListed, isDeleted, onUpdate }: FieldProps) {
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   const [isUploading, setUploading] = useState(false)
@@ -162,7 +162,7 @@ function TitleField({ task, isListed, isGone, onUpdate }: FieldProps) {
     stored: task.title,
     name: task.title,
     isListed,
-    isGone,
+    isDeleted,
     save: (change, base) => onUpdate(task.id, change, base),
   })
   const hasMarkup = readTitleParts(text).some(({ kind }) => kind !== 'text')
@@ -222,7 +222,7 @@ function TitleField({ task, isListed, isGone, onUpdate }: FieldProps) {
   )
 }
 
-function DescriptionField({ task, isListed, isGone, onUpdate }: FieldProps) {
+function DescriptionField({ task, isListed, isDeleted, onUpdate }: FieldProps) {
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   const [chosenMode, setMode] = useState<'edit' | 'preview'>('edit')
@@ -233,7 +233,7 @@ function DescriptionField({ task, isListed, isGone, onUpdate }: FieldProps) {
     stored: task.description ?? '',
     name: task.title,
     isListed,
-    isGone,
+    isDeleted,
     save: (change, base) => onUpdate(task.id, change, base),
   })
   return (
@@ -273,7 +273,7 @@ function DescriptionField({ task, isListed, isGone, onUpdate }: FieldProps) {
           onCompositionStart={onCompositionStart}
           onCompositionEnd={onCompositionEnd}
           onBlur={async () => {
-            if ((await leave()) && !isGone) toast.success(t('tasks.toast.descriptionUpdated'))
+            if ((await leave()) && !isDeleted) toast.success(t('tasks.toast.descriptionUpdated'))
           }}
           className="field-sizing-content -mx-1.5 block max-h-100 min-h-17 w-[calc(100%+12px)] resize-none rounded-input bg-transparent px-1.5 py-1 text-secondary outline-none placeholder:text-quaternary hover:bg-hover focus:bg-input focus:ring-1 focus:ring-accent"
         />

@@ -23,12 +23,12 @@ export function useDeletedTask(task: Task, isListed: boolean) {
     }
   }, [id, isListed])
 
-  const isGone = isMissing && !isListed
+  const isDeleted = isMissing && !isListed
   useEffect(() => {
-    if (!isGone) return
+    if (!isDeleted) return
     shownDeletedTaskEditId.set(deletedTaskEditId(id))
     return () => shownDeletedTaskEditId.set(null)
-  }, [id, isGone])
+  }, [id, isDeleted])
 
   const keep = async (_id: string, written: TaskChange): Promise<boolean> => {
     try {
@@ -42,5 +42,5 @@ export function useDeletedTask(task: Task, isListed: boolean) {
     }
   }
 
-  return { isGone, hasWords, keep }
+  return { isDeleted, hasWords, keep }
 }

@@ -5,11 +5,11 @@ import { useTaskTextDraft } from './useTaskTextDraft'
 
 it('saves text typed during a pending save afterwards, even if the panel was closed and reopened', async () => {
   const sent: string[] = []
-  let arrive = (_isSaved: boolean) => {}
+  let receiveContent = (_isSaved: boolean) => {}
   const save = ({ description = '' }: TaskChange) => {
     sent.push(description)
     return new Promise<boolean>((resolve) => {
-      arrive = resolve
+      receiveContent = resolve
     })
   }
   const open = (stored: string) =>
@@ -20,7 +20,7 @@ it('saves text typed during a pending save afterwards, even if the panel was clo
         stored,
         name: 'Task',
         isListed: true,
-        isGone: false,
+        isDeleted: false,
         save,
       }),
     )
@@ -32,8 +32,8 @@ it('saves text typed during a pending save afterwards, even if the panel was clo
   // The list shows the pending text.
   const second = open('What was')
   expect(second.result.current.text).toBe('What was agreed')
-  await act(async () => arrive(true))
-  await act(async () => arrive(true))
+  await act(async () => receiveContent(true))
+  await act(async () => receiveContent(true))
   expect([sent, second.result.current.text]).toEqual([['What was', 'What was agreed'], 'What was agreed'])
   second.unmount()
   expect(open('What was agreed').result.current.text).toBe('What was agreed')
@@ -47,7 +47,7 @@ it('keeps all text written in a task that another user deletes in the meantime',
     ...task,
     stored: '',
     isListed: true,
-    isGone: false,
+    isDeleted: false,
     save: async ({ description = '' }: TaskChange) => sent.push(description) === 1,
   }
   const { result, rerender, unmount } = renderHook(useTaskTextDraft, { initialProps: saving })
@@ -57,7 +57,7 @@ it('keeps all text written in a task that another user deletes in the meantime',
   await act(() => result.current.commit())
   const gone = { ...saving, stored: 'Half', isListed: false }
   rerender(gone)
-  rerender({ ...gone, isGone: true, save: async ({ description = '' }) => kept.push(description) > 0 })
+  rerender({ ...gone, isDeleted: true, save: async ({ description = '' }) => kept.push(description) > 0 })
   await act(async () => {})
   expect([sent, kept, result.current.text]).toEqual([['Half', 'Half an hour'], ['Half an hour'], 'Half an hour'])
   act(() => result.current.change('Half an hour of notes'))
@@ -68,7 +68,7 @@ it('keeps all text written in a task that another user deletes in the meantime',
 it('merges concurrent changes to a title, and sends the merge base', async () => {
   const saves: unknown[] = []
   const save = async ({ title }: TaskChange, base: TaskChange) => saves.push([title, base.title]) > 0
-  const shown = { taskId: 'shared', field: 'title', name: 'Task', isListed: true, isGone: false, save } as const
+  const shown = { taskId: 'shared', field: 'title', name: 'Task', isListed: true, isDeleted: false, save } as const
   const { result, rerender } = renderHook(useTaskTextDraft, { initialProps: { ...shown, stored: 'Call Ann' } })
   act(() => result.current.change('Please call Ann'))
   rerender({ ...shown, stored: 'Call Ann today' })

@@ -22,7 +22,7 @@ interface TypedTextOptions {
   /** Whether the list still contains the task. */
   isListed: boolean
   /** Another user has deleted the task, including all saved text. */
-  isGone: boolean
+  isDeleted: boolean
   /** `base`: the merge base. Resolves to false on failure. */
   save(change: TaskChange, base: TaskChange): Promise<boolean>
 }
@@ -31,16 +31,16 @@ interface TypedTextOptions {
 const delay = 1000
 const maxDelay = 4000
 /** Drafts with a pending save, which a reopened field continues to use. */
-const underWay = new Map<string, Typing>()
+const running = new Map<string, Typing>()
 
 /**
  * Stores the text on this device with every keystroke, and saves it when the field loses focus or is closed. Changes
  * by other users are merged in at once. Descriptions are also saved during typing.
  */
-export function useTaskTextDraft({ taskId, field, stored, name, isListed, isGone, save }: TypedTextOptions) {
+export function useTaskTextDraft({ taskId, field, stored, name, isListed, isDeleted, save }: TypedTextOptions) {
   const area = useRef<HTMLTextAreaElement>(null)
   const latest = useLatest({ stored, isListed, save })
-  const [typing] = useState(() => underWay.get(`${taskId} ${field}`) ?? new Typing(taskId, field, stored, name))
+  const [typing] = useState(() => running.get(`${taskId} ${field}`) ?? new Typing(taskId, field, stored, name))
   const [text, setText] = useState(typing.text)
 
   const caret = useRef<{ text: string; from: number; to: number } | null>(null)
@@ -121,10 +121,10 @@ export function useTaskTextDraft({ taskId, field, stored, name, isListed, isGone
   )
   useEffect(() => () => void actions.commit(), [actions])
   useEffect(() => {
-    if (!isGone) return
+    if (!isDeleted) return
     typing.forgetSaved()
     void actions.commit()
-  }, [isGone, typing, actions])
+  }, [isDeleted, typing, actions])
 
   return { text, area, ...actions }
 }
@@ -203,10 +203,10 @@ class Typing {
       this.type(base)
       return false
     }
-    underWay.set(this.place, this)
+    running.set(this.place, this)
     const sent = field === 'description' ? text : text.trim()
     const isSaved = await send(toTaskChange({ field, text: sent, writer, step }), { [field]: base }).finally(() =>
-      underWay.delete(this.place),
+      running.delete(this.place),
     )
     if (isSaved) this.base = text
     this.refused = isSaved ? undefined : sent
@@ -216,7 +216,7 @@ class Typing {
   }
 
   private get isUnderWay(): boolean {
-    return underWay.get(this.place) === this
+    return running.get(this.place) === this
   }
 
   private get place(): string {

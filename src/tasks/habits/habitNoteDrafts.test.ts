@@ -13,7 +13,7 @@ it('shows an orphaned note in every window until it is edited', async () => {
   for (const note of ['two chapters', 'two chapters and a poem', 'aloud']) {
     const page = await openPage()
     const words = { note, base: 'two', writer: note, tick: null, habitId: 'read', workspace: 'personal' }
-    page.openUnsentStore('habit-notes').keep('read ', words)
+    page.openUnsentStore('habit-notes').save('read ', words)
     page.leave()
   }
   await openPage()

@@ -33,16 +33,16 @@ export const isBygone = ({ tick }: HabitNoteDraft) => !!tick && tick.checkinDate
  * once the user edits the note or checks in.
  */
 export function openHabitNoteDraft({ id: habitId, todayStatus }: Pick<Habit, 'id' | 'todayStatus'>) {
-  const shelf = shelfOf()
+  const store = shelfOf()
   // A note without a check-in from an earlier day is only shown until today's check-in.
-  const isOfToday = ({ words, keptAt }: UnsentRecord<KeptNote>) =>
-    words.tick ? !isBygone(words) : !todayStatus || toDateKey(new Date(keptAt)) === dateKeyFromToday()
-  const isShown = (record: UnsentRecord<KeptNote>) => record.words.habitId === habitId && isOfToday(record)
-  const listOwn = () => shelf.list().filter((record) => record.page === pageId && isShown(record))
-  let left = shelf.listOrphaned().filter(isShown)
+  const isOfToday = ({ content: draft, savedAt: keptAt }: UnsentRecord<KeptNote>) =>
+    draft.tick ? !isBygone(draft) : !todayStatus || toDateKey(new Date(keptAt)) === dateKeyFromToday()
+  const isShown = (record: UnsentRecord<KeptNote>) => record.content.habitId === habitId && isOfToday(record)
+  const listOwn = () => store.list().filter((record) => record.page === pageId && isShown(record))
+  let left = store.listOrphaned().filter(isShown)
 
   function dropLeft(): void {
-    for (const record of left) shelf.drop(record.id, record)
+    for (const record of left) store.delete(record.id, record)
     left = []
   }
   return {
@@ -50,20 +50,20 @@ export function openHabitNoteDraft({ id: habitId, todayStatus }: Pick<Habit, 'id
     typed: joined([...left, ...listOwn()]) as HabitNoteDraft | null,
     keep(note: HabitNoteDraft) {
       const workspace = getCurrentWorkspace() || personalWorkspace
-      if (!shelf.keep(keyOf(habitId, note.tick), { ...note, habitId, workspace })) return
-      if (note.tick) shelf.drop(keyOf(habitId, null))
+      if (!store.save(keyOf(habitId, note.tick), { ...note, habitId, workspace })) return
+      if (note.tick) store.delete(keyOf(habitId, null))
       dropLeft()
     },
     /** Deletes drafts equal to `sent`, or all; text typed since is kept. */
     drop(sent?: string) {
-      for (const { id, words } of listOwn()) if (sent === undefined || words.note === sent) shelf.drop(id)
+      for (const { id, content: draft } of listOwn()) if (sent === undefined || draft.note === sent) store.delete(id)
       dropLeft()
     },
   }
 }
 
 function joined(records: readonly UnsentRecord<KeptNote>[]): KeptNote | null {
-  const typed = records.map(({ words }) => words)
+  const typed = records.map(({ content: draft }) => draft)
   const [first] = typed
   if (!first) return null
   const note = typed.map(({ note }) => note).reduce((one, other) => mergeOrphanedTexts(one, other, ' '))
@@ -75,13 +75,13 @@ export function takeOrphanedNotes(
   owner: string,
   keep: (workspace: string, habitId: string, note: HabitNoteDraft) => void,
 ): void {
-  const shelf = shelfOf(owner)
-  const ownBygone = shelf.list().filter(({ page, words }) => page === pageId && isBygone(words))
-  const left = [...shelf.listOrphaned(), ...ownBygone].filter(({ words }) => words.tick)
+  const store = shelfOf(owner)
+  const ownBygone = store.list().filter(({ page, content: draft }) => page === pageId && isBygone(draft))
+  const left = [...store.listOrphaned(), ...ownBygone].filter(({ content: draft }) => draft.tick)
   for (const id of new Set(left.map((record) => record.id))) {
     const records = left.filter((record) => record.id === id)
     const note = joined(records)
     if (note) keep(note.workspace, note.habitId, note)
-    for (const record of records) shelf.drop(id, record)
+    for (const record of records) store.delete(id, record)
   }
 }

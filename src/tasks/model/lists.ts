@@ -12,10 +12,10 @@ export function upsertTask<T extends { id: string; parentId: string | null }>(li
 }
 
 /** Merges individually loaded tasks into the list. `gone`: ids of deleted tasks, which are removed. */
-export function mergeTasks(list: readonly Task[], found: readonly Task[], gone: ReadonlySet<string>): Task[] {
+export function mergeTasks(list: readonly Task[], found: readonly Task[], deleted: ReadonlySet<string>): Task[] {
   return found
     .reduce<readonly Task[]>(upsertTask, list)
-    .filter(({ id }) => !gone.has(id))
+    .filter(({ id }) => !deleted.has(id))
     .sort((a, b) => a.sortOrder - b.sortOrder)
 }
 

@@ -30,11 +30,11 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   const members = createMembers(server, sending)
 
   /** Stores individually loaded tasks in the local copy. `gone`: ids of tasks deleted on the server. */
-  function keepRead(found: readonly Task[], gone: ReadonlySet<string>): void {
+  function keepRead(found: readonly Task[], deleted: ReadonlySet<string>): void {
     const scope = scopeNow()
     change(scope, (state) => {
       const here = found.filter(({ workspaceId }) => (workspaceId ?? personalWorkspace) === scope.workspace)
-      return withPendingOps({ ...state, tasks: mergeTasks(state.tasks, here, gone) }, scope.workspace)
+      return withPendingOps({ ...state, tasks: mergeTasks(state.tasks, here, deleted) }, scope.workspace)
     })
   }
 

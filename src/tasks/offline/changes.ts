@@ -47,8 +47,8 @@ export function tasksAfter(
       return task ? upsertTask(tasks, { ...task, ...changedIn(op), id, updatedAt: timeOf(op) }) : [...tasks]
     }
     case 'task.delete': {
-      const gone = withDescendants([id, op.entityId], tasks)
-      return tasks.filter(({ id }) => !gone.has(id))
+      const deleted = withDescendants([id, op.entityId], tasks)
+      return tasks.filter(({ id }) => !deleted.has(id))
     }
     default:
       return [...tasks]
@@ -258,15 +258,15 @@ export function afterDeletion(
   entityId: string,
 ): { state: TaskOfflineState; isUnsent: boolean } {
   const id = resolveMappedId(state.idMap, entityId)
-  const gone = kind === 'task.delete' ? withDescendants([id, entityId], state.tasks) : new Set([id, entityId])
-  const isGone = (one: string) => gone.has(one) || gone.has(resolveMappedId(state.idMap, one))
+  const deleted = kind === 'task.delete' ? withDescendants([id, entityId], state.tasks) : new Set([id, entityId])
+  const isGone = (one: string) => deleted.has(one) || deleted.has(resolveMappedId(state.idMap, one))
   return {
     isUnsent: state.queue.some((op) => op.kind.endsWith('.create') && op.entityId === entityId && canAmendOp(op)),
     state: {
       ...state,
-      tasks: state.tasks.filter(({ id }) => !gone.has(id)),
-      habits: state.habits.filter(({ id }) => !gone.has(id)),
-      checkins: state.checkins.filter(({ habitId }) => !gone.has(habitId)),
+      tasks: state.tasks.filter(({ id }) => !deleted.has(id)),
+      habits: state.habits.filter(({ id }) => !deleted.has(id)),
+      checkins: state.checkins.filter(({ habitId }) => !deleted.has(habitId)),
       queue: state.queue.filter((op) => !canAmendOp(op) || !isGone(op.entityId)),
     },
   }

@@ -78,10 +78,12 @@ function listWorkspacesOfUnsent(): string[] {
   const list = <T>(name: string) => openUnsentStore<T>(name).list()
   return [
     ...['tasks', 'task-line', 'task-child-lines'].flatMap(list).map(({ id }) => id),
-    ...list<{ workspace: string }>('task-texts').map(({ words }) => words.workspace),
-    ...list<{ workspaceId?: string }>('task-captures').map(({ words }) => words.workspaceId ?? personalWorkspace),
+    ...list<{ workspace: string }>('task-texts').map(({ content: words }) => words.workspace),
+    ...list<{ workspaceId?: string }>('task-captures').map(
+      ({ content: words }) => words.workspaceId ?? personalWorkspace,
+    ),
     ...list<{ body?: { workspaceId?: string } }>('task-plans').map(
-      ({ words }) => words.body?.workspaceId ?? personalWorkspace,
+      ({ content: words }) => words.body?.workspaceId ?? personalWorkspace,
     ),
   ]
 }

@@ -528,9 +528,9 @@ it('shows a task once in a list loaded during its creation', async () => {
 
 it('shows a task once if the list arrives before the creation response and the server goes offline', async () => {
   const { createTask } = server.members
-  let arrive = () => {}
+  let receiveContent = () => {}
   const arrived = new Promise<void>((resolve) => {
-    arrive = resolve
+    receiveContent = resolve
   })
   server.members.createTask = async (fields) => {
     const task = await createTask(fields)
@@ -540,7 +540,7 @@ it('shows a task once if the list arrives before the creation response and the s
   const page = openPage()
   const made = page.members.createTask({ title: 'New' })
   await page.members.getTasks()
-  arrive()
+  receiveContent()
   await made
   server.state.isDown = true
   expect((await page.members.getTasks()).map(({ id }) => id)).toEqual(['server-1'])

@@ -63,7 +63,7 @@ it('moves a captured task to the personal inbox once its workspace is closed to 
   const moveToPersonalSpace = async (workspace: string) => moveCapturedTasks(workspace)
   registerUnsentContent({ listPlaces: () => ['closed'], load: async () => ({ moveToPersonalSpace }) })
   const body = { title: 'Prune the pears', workspaceId: 'closed', clientKey: 'capture:1' }
-  waitingPlans().keep('capture:1', { method: 'POST', path: '/capture', body })
+  waitingPlans().save('capture:1', { method: 'POST', path: '/capture', body })
   server.isDown = false
   await sendWaitingPlans((id) => id, vi.fn())
   await vi.waitFor(() => expect(waitingPlans().read('capture:1')).toBeNull())

@@ -86,12 +86,12 @@ export const listWaitingPlans = () => waitingPlans().list()
 export function moveCapturedTasks(workspace: string): boolean {
   const captured = waitingPlans()
     .list()
-    .filter(({ words: { method, body } }) => method === 'POST' && body?.workspaceId === workspace)
+    .filter(({ content: { method, body } }) => method === 'POST' && body?.workspaceId === workspace)
   for (const record of captured) {
-    const { id, words } = record
+    const { id, content: words } = record
     const clientKey = `${words.body?.clientKey}:own`
     const body = { ...words.body, workspaceId: personalWorkspace, noteId: null, clientKey }
-    if (waitingPlans().keep(`${id}:own`, { ...words, body })) waitingPlans().drop(id, record)
+    if (waitingPlans().save(`${id}:own`, { ...words, body })) waitingPlans().delete(id, record)
   }
   return captured.length > 0
 }
@@ -103,7 +103,7 @@ export async function sendWaitingPlans(
 ): Promise<void> {
   for (const record of waitingPlans().list()) {
     let madeId: string | undefined
-    const text = JSON.stringify(record.words).replace(/local-task(:|%3A)[0-9a-f-]+/gi, (id) =>
+    const text = JSON.stringify(record.content).replace(/local-task(:|%3A)[0-9a-f-]+/gi, (id) =>
       resolveId(decodeURIComponent(id)),
     )
     const change = JSON.parse(text) as WaitingPlan
@@ -126,9 +126,9 @@ export async function sendWaitingPlans(
     if (
       waitingPlans()
         .list(record.id)
-        .some(({ page, keptAt }) => page === record.page && keptAt === record.keptAt)
+        .some(({ page, savedAt: keptAt }) => page === record.page && keptAt === record.savedAt)
     ) {
-      waitingPlans().drop(record.id, record)
+      waitingPlans().delete(record.id, record)
     }
     if (madeId) announce('sorna:task-inbox-changed', { taskId: madeId })
   }

@@ -17,17 +17,17 @@ export async function sendPlanning<T>(id: string, change: WaitingPlan, meanwhile
     .filter(({ page }) => page !== pageId)
   try {
     // Stored first, because the page may be closed before the response.
-    const isKept = waitingPlans().keep(id, waiting)
+    const isKept = waitingPlans().save(id, waiting)
     const mustWait = holdsLocalIds(waiting) || others.length > 0
     if (mustWait && !isKept) throw new Error(t('tasks.storageFull'))
     if (!mustWait) {
       const answer = await sendPlan<T>(waiting)
-      waitingPlans().drop(id)
+      waitingPlans().delete(id)
       return answer
     }
   } catch (error) {
     if (classifyFailure(error) === 'rejected') {
-      waitingPlans().drop(id)
+      waitingPlans().delete(id)
       throw error
     }
     if (!waitingPlans().read(id)) throw error

@@ -104,14 +104,14 @@ const part = (value: string) => encodeURIComponent((value || 'default').replace(
 
 /** Takes over pending changes of closed windows. Requires the queue lock. */
 export function takeOverOrphanedChanges(scope: TaskScope): void {
-  const shelf = shelfOf(scope)
-  for (const left of shelf.listOrphaned()) {
-    const own = shelf.read(left.id) ?? emptyRecord
-    const { ops, done, idMap } = left.words
+  const store = shelfOf(scope)
+  for (const left of store.listOrphaned()) {
+    const own = store.read(left.id) ?? emptyRecord
+    const { ops, done, idMap } = left.content
     // Id mappings are only needed while another open page may use the local ids.
     const isNeeded = ops.length > 0 || done.length > 0 || areOtherPagesOpen()
     const joined = { ops: [...own.ops, ...ops], done: [...own.done, ...done], idMap: { ...own.idMap, ...idMap } }
-    if (!isNeeded || shelf.keep(left.id, joined)) shelf.drop(left.id, left)
+    if (!isNeeded || store.save(left.id, joined)) store.delete(left.id, left)
   }
 }
 
@@ -156,7 +156,7 @@ export function loadTaskOfflineState(scope: TaskScope): TaskOfflineState {
 function recordsOf(scope: TaskScope): WindowRecord[] {
   return shelfOf(scope)
     .list(scope.workspace)
-    .map(({ words }) => words)
+    .map(({ content: words }) => words)
 }
 
 /**
@@ -178,14 +178,14 @@ function takeOverQueue(scope: TaskScope, place: string): void {
 
 /** Stores pending changes. Returns false if the storage is full. */
 function keepChanges(scope: TaskScope, before: PendingOps, after: PendingOps): boolean {
-  const shelf = shelfOf(scope)
-  const records = shelf.list(scope.workspace)
-  const own = records.find(({ page }) => page === pageId)?.words ?? emptyRecord
-  const others = records.flatMap(({ page, words }) => (page === pageId ? [] : words))
+  const store = shelfOf(scope)
+  const records = store.list(scope.workspace)
+  const own = records.find(({ page }) => page === pageId)?.content ?? emptyRecord
+  const others = records.flatMap(({ page, content: words }) => (page === pageId ? [] : words))
   const next = recordAfter(own, others, before, after)
   if (JSON.stringify(next) === JSON.stringify(own)) return true
-  if (JSON.stringify(next) !== JSON.stringify(emptyRecord)) return shelf.keep(scope.workspace, next)
-  shelf.drop(scope.workspace)
+  if (JSON.stringify(next) !== JSON.stringify(emptyRecord)) return store.save(scope.workspace, next)
+  store.delete(scope.workspace)
   return true
 }
 

@@ -20,25 +20,25 @@ export const subtaskDrafts = openTyped<readonly SubtaskDraft[]>('task-child-line
 )
 
 /** Opens a store of drafts with an observable value per space. */
-function openTyped<T>(name: string, nothing: T, textsOf: (words: T) => string[]) {
-  const hasText = (words: T) => textsOf(words).some(Boolean)
+function openTyped<T>(name: string, nothing: T, textsOf: (draft: T) => string[]) {
+  const hasText = (draft: T) => textsOf(draft).some(Boolean)
   const values = new Map<string, ObservableValue<T>>()
 
   function shown(space = getCurrentWorkspace() || personalWorkspace): ObservableValue<T> {
     const scope = getOfflineScope()
-    const shelf = openUnsentStore<T>(name, () => scope)
+    const store = openUnsentStore<T>(name, () => scope)
     const known = values.get(`${scope} ${space}`)
-    const value = known ?? createObservableValue(shelf.read(space) ?? nothing)
+    const value = known ?? createObservableValue(store.read(space) ?? nothing)
     if (!known) {
       values.set(`${scope} ${space}`, value)
       value.subscribe(() => {
-        if (hasText(value.get())) shelf.keep(space, value.get())
-        else shelf.drop(space)
+        if (hasText(value.get())) store.save(space, value.get())
+        else store.delete(space)
       })
     }
     // Takes over the draft of a closed window.
-    if (!hasText(value.get()) && shelf.listOrphaned(space).findLast((left) => shelf.takeOver(left))) {
-      value.set(shelf.read(space) ?? nothing)
+    if (!hasText(value.get()) && store.listOrphaned(space).findLast((left) => store.takeOver(left))) {
+      value.set(store.read(space) ?? nothing)
     }
     return value
   }
@@ -46,8 +46,8 @@ function openTyped<T>(name: string, nothing: T, textsOf: (words: T) => string[])
   const { takeOut } = openLeft<T>(
     name,
     ({ id }) => id,
-    (words) =>
-      textsOf(words)
+    (draft) =>
+      textsOf(draft)
         .filter(Boolean)
         .map((title) => ({ title })),
   )
@@ -62,27 +62,27 @@ function openTyped<T>(name: string, nothing: T, textsOf: (words: T) => string[])
 /** Drafts of the quick capture dialog. */
 export const captureDrafts = openLeft<{ workspaceId?: string; title: string; description: string }>(
   'task-captures',
-  ({ words }) => words.workspaceId ?? personalWorkspace,
+  ({ content: words }) => words.workspaceId ?? personalWorkspace,
   ({ title, description }) => [{ title: title.trim() || description.trim().slice(0, 80), description }],
 )
 
 /** Drafts that can no longer be continued in their space. Excludes those of other open windows. */
-function openLeft<T>(name: string, spaceOf: (record: UnsentRecord<T>) => string, fieldsOf: (words: T) => object[]) {
-  const shelf = openUnsentStore<T>(name)
-  const list = () => shelf.list().filter(({ page }) => page === pageId || !isOtherPageOpen(page))
+function openLeft<T>(name: string, spaceOf: (record: UnsentRecord<T>) => string, fieldsOf: (draft: T) => object[]) {
+  const unsentStore = openUnsentStore<T>(name)
+  const list = () => unsentStore.list().filter(({ page }) => page === pageId || !isOtherPageOpen(page))
   return {
     /** Passes the drafts of a space to `store`, and then deletes them here. */
     takeOut(space: string, store: (tasks: TaskOfflineOp[]) => void): void {
       const found = list().filter((record) => spaceOf(record) === space)
       store(
-        found.flatMap(({ words, page, keptAt }) =>
-          fieldsOf(words).map((fields, index) => {
+        found.flatMap(({ content: draft, page, savedAt: keptAt }) =>
+          fieldsOf(draft).map((fields, index) => {
             const id = `${name}:${page}:${keptAt}:${index}`
             return newOp('task.create', `local-task:${randomUuid()}`, { id, data: { ...fields } })
           }),
         ),
       )
-      for (const record of found) shelf.drop(record.id, record)
+      for (const record of found) unsentStore.delete(record.id, record)
     },
   }
 }

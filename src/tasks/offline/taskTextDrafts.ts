@@ -20,10 +20,10 @@ export interface TaskTextDraft {
 export const transferredTextDraft = createObservableValue<Pick<TaskTextDraft, 'taskId' | 'field'> | null>(null)
 
 export function saveTaskTextDraft(typed: Omit<TaskTextDraft, 'workspace'>): void {
-  shelf().keep(keyOf(typed), { ...typed, workspace: getCurrentWorkspace() || personalWorkspace })
+  store().save(keyOf(typed), { ...typed, workspace: getCurrentWorkspace() || personalWorkspace })
 }
 
-const shelf = (owner?: string) =>
+const store = (owner?: string) =>
   openUnsentStore<TaskTextDraft>('task-texts', owner === undefined ? undefined : () => owner)
 
 const keyOf = ({ taskId, field }: Pick<TaskTextDraft, 'taskId' | 'field'>) => `${taskId} ${field}`
@@ -37,10 +37,10 @@ export const toTaskChange = ({
 }: Pick<TaskTextDraft, 'field' | 'text' | 'writer' | 'step'>) =>
   ({ [field]: text, [`${field}Step`]: step, writer }) as TaskChange
 
-export const readTaskTextDraft = (typed: Pick<TaskTextDraft, 'taskId' | 'field'>) => shelf().read(keyOf(typed))
+export const readTaskTextDraft = (typed: Pick<TaskTextDraft, 'taskId' | 'field'>) => store().read(keyOf(typed))
 
 export function dropTaskTextDraft(typed: Pick<TaskTextDraft, 'taskId' | 'field'>): void {
-  shelf().drop(keyOf(typed))
+  store().delete(keyOf(typed))
 }
 
 /**
@@ -52,13 +52,14 @@ export function takeOrphanedTexts(
   keep: (workspace: string, taskId: string, change: Pick<TaskOfflineOp, 'data' | 'base' | 'name'>) => void,
   closedSpace?: string,
 ): void {
-  const isOver = ({ page, words }: UnsentRecord<TaskTextDraft>) => page === pageId && words.workspace === closedSpace
-  for (const left of [...shelf(owner).listOrphaned(), ...shelf(owner).list().filter(isOver)]) {
-    const { taskId, name, workspace, field, text, base } = left.words
+  const isOver = ({ page, content: words }: UnsentRecord<TaskTextDraft>) =>
+    page === pageId && words.workspace === closedSpace
+  for (const left of [...store(owner).listOrphaned(), ...store(owner).list().filter(isOver)]) {
+    const { taskId, name, workspace, field, text, base } = left.content
     if (text !== base && (field !== 'title' || text.trim())) {
-      keep(workspace, taskId, { name, data: { ...toTaskChange(left.words) }, base: { [field]: base } })
+      keep(workspace, taskId, { name, data: { ...toTaskChange(left.content) }, base: { [field]: base } })
     }
-    shelf(owner).drop(left.id, left)
+    store(owner).delete(left.id, left)
     if (isOver(left)) transferredTextDraft.set({ taskId, field })
   }
 }

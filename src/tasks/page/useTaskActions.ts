@@ -28,10 +28,10 @@ export function useTaskActions(list: TaskList, view: TaskView, { listed }: Shown
       setOpenId(id)
     },
     remove: async (ids: readonly string[]) => {
-      const gone = await list.remove(ids)
-      if (!gone) return
+      const deleted = await list.remove(ids)
+      if (!deleted) return
       setChosenIds(null)
-      setOpenId((before) => (before && gone.has(before) ? null : before))
+      setOpenId((before) => (before && deleted.has(before) ? null : before))
     },
     /** Creates a new task from text written in a task that another user has deleted. */
     restore: async (id: string) => {

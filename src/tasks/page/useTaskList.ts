@@ -160,9 +160,9 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           }
           const before = current.current
           const found = answers.filter((task) => !!task)
-          const gone = new Set(asked.filter((_, index) => answers[index] === null))
-          put((known) => mergeTasks(known, found, gone))
-          offline?.keepRead(found, gone)
+          const deleted = new Set(asked.filter((_, index) => answers[index] === null))
+          put((known) => mergeTasks(known, found, deleted))
+          offline?.keepRead(found, deleted)
           counts.current.changes += 1
           if (isCountedAnew(before, current.current)) told.current.onChanged()
           for (const [index, id] of asked.entries()) {
@@ -353,8 +353,8 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       /** Asks for confirmation if there are subtasks, listed or not. Resolves to the deleted ids. */
       remove: async (ids: readonly string[]): Promise<ReadonlySet<string> | null> => {
         const chosenAt = Date.now()
-        const gone = withDescendants(ids, current.current)
-        const below = gone.size - ids.length
+        const deleted = withDescendants(ids, current.current)
+        const below = deleted.size - ids.length
         if (below > 0) {
           const isAgreed = await showConfirmDialog({
             title: t('tasks.deleteTask'),
@@ -365,11 +365,11 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           if (!isAgreed) return null
         } else {
           await removeWithWayBack(ids)
-          return gone
+          return deleted
         }
         const isSingle = ids.length === 1
         void change(
-          (known) => known.filter(({ id }) => !gone.has(id)),
+          (known) => known.filter(({ id }) => !deleted.has(id)),
           async () => {
             if (isSingle) await api.deleteTask(ids[0] as string, Date.now() - chosenAt)
             else await api.batchTasks([...ids], 'delete', Date.now() - chosenAt)
@@ -380,7 +380,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
               isSingle ? refusalText(error, t('tasks.toast.deleteFailed')) : withReason('bulkDeleteFailed', error),
             ),
         )
-        return gone
+        return deleted
       },
       completeAll: async (ids: readonly string[]) => {
         const chosen = new Set(ids)

@@ -166,13 +166,13 @@ export function TaskTimePlanner(props: PlanProps) {
   }
 
   /** Sends a change to the day's blocks and reports the result. */
-  const change = async (send: () => Promise<void>, said: string, failure: TextIn<'timePlanner'>) => {
+  const change = async (send: () => Promise<void>, message: string, failure: TextIn<'timePlanner'>) => {
     changed()
     try {
       await send()
       setSavedCount((before) => before + 1)
     } catch (error) {
-      console.error(`[TaskTimePlanner] ${said}`, error)
+      console.error(`[TaskTimePlanner] ${message}`, error)
       toast.error(refusalText(error, t(`timePlanner.${failure}`)))
       // The server may have applied the change despite the error.
       if (!editedId) void load(false)

@@ -14,7 +14,7 @@ export async function fetchDayPlan(date: string): Promise<Planned<DayPlan> & { p
   const id = dayPlanId(date)
   const read = await readPlanning<DayPlan>(planPaths.day(date))
   const plan = { ...(read.answer ?? emptyDayPlan(date)) }
-  for (const { words } of listWaitingPlans().filter((waiting) => waiting.id === id)) {
+  for (const { content: words } of listWaitingPlans().filter((waiting) => waiting.id === id)) {
     const { taskIds, focusTaskIds, base } = words.body as unknown as Ids & { base?: Ids }
     Object.assign(plan, mergeChange({ taskIds, focusTaskIds, base }, { ...plan }))
   }

@@ -86,7 +86,7 @@ function quoted(value: unknown): string {
 /** Detects the separator: spreadsheets use semicolons in locales with a decimal comma. Column names contain neither. */
 function separatorOf(text: string): string {
   const head = text.slice(0, text.search(/\n|$/))
-  return [';', '\t'].find((sign) => head.includes(sign) && !head.includes(',')) ?? ','
+  return [';', '\t'].find((character) => head.includes(character) && !head.includes(',')) ?? ','
 }
 
 /** 31.1.2027 or 1/31/2027, perhaps with a time. */
@@ -133,7 +133,7 @@ function isDayFirst(cells: readonly string[], separator: string): boolean {
       ({ length }) => length > 0,
     ),
   )
-  if (dates.some(([, first, sign]) => sign === '.' || Number(first) > 12)) return true
+  if (dates.some(([, first, character]) => character === '.' || Number(first) > 12)) return true
   return separator === ';' && !dates.some(([, , , second]) => Number(second) > 12)
 }
 

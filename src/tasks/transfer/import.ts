@@ -179,7 +179,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     warnings,
   }
 
-  function tell(phase: string, current: number, total: number, message: string): void {
+  function notify(phase: string, current: number, total: number, message: string): void {
     onProgress?.({ phase, current, total, message })
   }
 
@@ -198,13 +198,13 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
   await reorder()
   await writeLabels()
   await writeRelations()
-  tell('done', 1, 1, t('taskTransferFiles.importComplete'))
+  notify('done', 1, 1, t('taskTransferFiles.importComplete'))
   return { result: { ...result, warnings: distinctWarnings(warnings) }, created: made }
 
   async function writeProjects(): Promise<void> {
     const total = data.projects.length
     const byName = new Map(projects.map((project) => [normalizeMatchKey(project.name), project.id]))
-    tell('projects', 0, total, t('taskTransferFiles.mergingProjects'))
+    notify('projects', 0, total, t('taskTransferFiles.mergingProjects'))
     for (const [index, { sourceId, name, icon, color, sortOrder }] of data.projects.entries()) {
       const key = normalizeMatchKey(name)
       let id = byName.get(key)
@@ -223,7 +223,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       }
       projectIds.set(sourceId, id)
       projectNames.set(id, name)
-      tell('projects', index + 1, total, t('taskTransferFiles.mergingProject', { at: index + 1, total }))
+      notify('projects', index + 1, total, t('taskTransferFiles.mergingProject', { at: index + 1, total }))
     }
   }
 
@@ -265,7 +265,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     }
     const groups = new Map<string, string>()
     const run = randomUuid()
-    tell('tasks', 0, total, t('taskTransferFiles.importingTasks'))
+    notify('tasks', 0, total, t('taskTransferFiles.importingTasks'))
     for (const [index, source] of orderTasksParentFirst(data.tasks).entries()) {
       const at = index + 1
       const task = withReadableDates(source)
@@ -273,11 +273,11 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       if (task.parentSourceId && !parentId) warn(task, 'parentMissing')
       const projectId = projectIds.get(task.projectSourceId ?? '') ?? null
       const key = taskDuplicateKey(task, projectNames.get(projectId ?? ''), pathOf(source))
-      const twin = duplicateMode === 'skip' ? await findTwin(source, key, parentId) : undefined
-      if (twin) {
-        taskIds.set(task.sourceId, twin)
+      const counterpart = duplicateMode === 'skip' ? await findTwin(source, key, parentId) : undefined
+      if (counterpart) {
+        taskIds.set(task.sourceId, counterpart)
         result.skippedTasks += 1
-        tell('tasks', at, total, t('taskTransferFiles.checkingTask', { at, total }))
+        notify('tasks', at, total, t('taskTransferFiles.checkingTask', { at, total }))
         continue
       }
       if (task.repeatGroupId && !groups.has(task.repeatGroupId)) groups.set(task.repeatGroupId, randomUuid())
@@ -310,7 +310,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       taskIds.set(task.sourceId, one.id)
       made.set(task.sourceId, one)
       result.createdTasks += 1
-      tell('tasks', at, total, t('taskTransferFiles.importingTask', { at, total }))
+      notify('tasks', at, total, t('taskTransferFiles.importingTask', { at, total }))
     }
   }
 
@@ -404,8 +404,8 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
   async function writeRelations(): Promise<void> {
     const total = data.dependencies.length + data.reminders.length
     let at = 0
-    const restored = () => tell('relations', at, total, t('taskTransferFiles.restoringLink', { at, total }))
-    tell('relations', 0, total, t('taskTransferFiles.restoringLinks'))
+    const restored = () => notify('relations', at, total, t('taskTransferFiles.restoringLink', { at, total }))
+    notify('relations', 0, total, t('taskTransferFiles.restoringLinks'))
     const pairs = new Set(dependencies.map((edge) => `${edge.predecessorTaskId} ${edge.successorTaskId}`))
     for (const { predecessorSourceId, successorSourceId } of data.dependencies) {
       at += 1

@@ -120,7 +120,7 @@ async function importFiles(
     isRunning = false
     toast.dismiss(notice)
   }
-  tell(created.length, failures, ignored, context.parent)
+  notify(created.length, failures, ignored, context.parent)
   reportMissingFiles([...lacking])
   return created[0] ?? null
 }
@@ -135,7 +135,7 @@ function refuse(files: readonly File[], parent: KnowledgeTreeNode | null): strin
   return null
 }
 
-function tell(count: number, failures: readonly string[], ignored: number, parent: KnowledgeTreeNode | null): void {
+function notify(count: number, failures: readonly string[], ignored: number, parent: KnowledgeTreeNode | null): void {
   const [first] = failures
   const failed = failures.length
   if (count === 0) toast.error(first ?? t('treeImport.importFailed'), 6000)

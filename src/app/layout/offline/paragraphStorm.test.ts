@@ -113,7 +113,7 @@ async function storm(seed: number, milliseconds: number) {
   }
 
   const slowness = [20, 100, 400, 1500][roll(4)]!
-  function tell(note: Note): void {
+  function notify(note: Note): void {
     for (const { device, shown } of writers) {
       const hear = () => shown.realtimeClient.emit('note:list-updated', { note })
       void pause(roll(slowness)).then(() => current.run(device, hear))
@@ -130,7 +130,7 @@ async function storm(seed: number, milliseconds: number) {
     log.push(`${since()} ${name}: ${method} ${id} ${body.version} over ${version}, ${lines}`)
     wait(() => {
       const note = server.notes.get(id)
-      if (note && note.version !== version) tell(note)
+      if (note && note.version !== version) notify(note)
     })
     return undefined
   }
@@ -144,8 +144,8 @@ async function storm(seed: number, milliseconds: number) {
     for (let count = 1; since() < end; count += 1) {
       const word = name + String(count).padStart(3, '0')
       words.push(word)
-      for (const sign of `${word} `) {
-        type(editor, sign)
+      for (const character of `${word} `) {
+        type(editor, character)
         await pause(30 + roll(80))
       }
       if (count % wordsAtOnce === 0) await pause(rest)

@@ -25,10 +25,10 @@ export function UnsentMomentList({ unsent, isListed, onShow }: KeptEntriesProps)
   useEffect(() => onSending(look), [])
   const others = unsent.listOthers().filter(({ id }) => !isOnTheWay(id))
   const changes = listChanges(unsent.workspaceId).filter(({ id }) => !isListed(id))
-  const goOnWith = async ({ id, words: { createdAt = '' } }: UnsentRecord<UnsentMomentRecord>) => {
+  const goOnWith = async ({ id, content: { createdAt = '' } }: UnsentRecord<UnsentMomentRecord>) => {
     // Without an answer, the timeline shows the error.
-    const isGone = await isMomentDeleted({ id, createdAt }, unsent.workspaceId).catch(() => false)
-    if (!isGone) {
+    const isDeleted = await isMomentDeleted({ id, createdAt }, unsent.workspaceId).catch(() => false)
+    if (!isDeleted) {
       onShow({ id, createdAt })
       return
     }
@@ -41,7 +41,7 @@ export function UnsentMomentList({ unsent, isListed, onShow }: KeptEntriesProps)
   return (
     <ul aria-label={t('diary.keptHere')} className="mt-2 divide-y divide-line rounded-card border border-line">
       {others.map((record) => {
-        const isPosted = record.words.postedAt !== undefined
+        const isPosted = record.content.postedAt !== undefined
         return (
           <KeptEntry
             key={record.id}
@@ -74,7 +74,7 @@ interface KeptEntryProps {
 
 function KeptEntry({ record, state, action, onAct }: KeptEntryProps) {
   const { t } = useTranslation()
-  const { text, time, media, postedAt } = record.words
+  const { text, time, media, postedAt } = record.content
   const Icon = postedAt ? CloudOff : PencilLine
   return (
     <li className="flex items-center gap-2.5 py-1 pr-1 pl-3.5">

@@ -99,13 +99,13 @@ it.each([
     undefined,
   ],
   ['its address for a web image', { src: 'https://other.test/barel.png' }, 'https://other.test/barel.png'],
-])('the placeholder of a missing image shows %s', async (_, attrs, said) => {
+])('the placeholder of a missing image shows %s', async (_, attrs, message) => {
   vi.spyOn(console, 'error').mockReturnValue()
   vi.stubGlobal('fetch', async () => new Response('', { status: 404 }))
   const { editor } = picture(attrs)
   editor.view.dom.querySelector('.resizable-image-wrapper > img')?.dispatchEvent(new Event('error'))
   const note = await vi.waitUntil(() => editor.view.dom.querySelector('.image-node-failed'))
-  expect(note.querySelector('small')?.textContent).toBe(said)
+  expect(note.querySelector('small')?.textContent).toBe(message)
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
 })

@@ -119,7 +119,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
     if (marking) return
     setMarking(block.blockId)
     try {
-      const shown = await openNotes.settle(target.id)
+      const shown = await openNotes.flushEdits(target.id)
       if (shown && !shown.isSaved) throw new Error(t('links.notMarked'))
       const askedAt = Date.now()
       const marked = await api.anchorBlock(target.id, block.blockId)
@@ -420,7 +420,7 @@ function useNoteBlocks(note: NoteSearchHit | null) {
     let isCurrent = true
     setState({ blocks: [], isLoadingBlocks: true })
     // Unsaved changes of an open note are sent first.
-    const sent = openNotes.settle(note.id).catch(() => null)
+    const sent = openNotes.flushEdits(note.id).catch(() => null)
     sent
       .then(() => api.getNoteBlocks(note.id, maxBlocks))
       .then(

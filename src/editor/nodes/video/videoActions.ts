@@ -102,7 +102,7 @@ interface Replacement {
 
 async function uploadInstead({ view, session, src, file, follow }: Replacement): Promise<void> {
   const place = view.getPos() ?? 0
-  const anchor = session.anchors.take(place, place + 1)
+  const anchor = session.anchors.create(place, place + 1)
   follow(file, 'uploading')
   try {
     const upload = await uploadEditorVideo({ noteId: session.getNote().id, file, source: 'editor' })

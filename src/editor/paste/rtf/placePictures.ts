@@ -25,8 +25,8 @@ export async function placePictures(session: EditorSession, pictures: readonly R
   const sources = pictures.map(() => '')
   const refused: { index: number; file: File }[] = []
   let done = 0
-  const tell = () => session.notices.show('converting', t('tiptap.rtfRescueUploading', { done, total }))
-  tell()
+  const notify = () => session.notices.show('converting', t('tiptap.rtfRescueUploading', { done, total }))
+  notify()
   await forEachConcurrent(
     [...pictures.entries()],
     async ([index, { type, bytes }]) => {
@@ -39,7 +39,7 @@ export async function placePictures(session: EditorSession, pictures: readonly R
         refused.push({ index, file })
       }
       done += 1
-      tell()
+      notify()
     },
     maxUploadsAtOnce,
   )
@@ -57,7 +57,7 @@ export async function placePictures(session: EditorSession, pictures: readonly R
 export function joinTextAndPictures(html: string, text: string, sources: readonly string[]): string {
   if (/<img\b/i.test(html)) return fillEmptyImageSources(html, sources)
   const lines = text.split(/\r\n?|\n/).filter((line) => line.trim())
-  const words = html.trim() ? html : lines.map((line) => `<p>${escapeHtmlText(line.trim())}</p>`).join('')
+  const content = html.trim() ? html : lines.map((line) => `<p>${escapeHtmlText(line.trim())}</p>`).join('')
   const pictures = sources.filter(Boolean).map((source) => `<p><img src="${source}"></p>`)
-  return words.replace(/<\/body>[\s\S]*$/i, '') + pictures.join('')
+  return content.replace(/<\/body>[\s\S]*$/i, '') + pictures.join('')
 }

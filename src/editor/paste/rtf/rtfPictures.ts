@@ -8,7 +8,7 @@ const signatures: [type: RtfPicture['type'], start: number[]][] = [
   ['image/jpeg', [0xff, 0xd8, 0xff]],
 ]
 
-const [open, close, backslash] = [...'{}\\'].map((sign) => sign.charCodeAt(0))
+const [open, close, backslash] = [...'{}\\'].map((character) => character.charCodeAt(0))
 
 /** Number of PNG and JPEG images declared in the RTF. */
 export const countRtfPictures = (rtf: string) => rtf.match(/\\(?:png|jpeg)blip/g)?.length ?? 0

@@ -120,7 +120,7 @@ function parseDocument(text: string): RichTextDocument | 'other' | null {
 
 function renderTiptapJSON(document: RichTextDocument): string[] {
   footnotes = computeFootnoteOrder(document)
-  updateAutoTitles(document, (noteId, words) => titles.get(noteId) || words || t('links.defaultLabel'))
+  updateAutoTitles(document, (noteId, text) => titles.get(noteId) || text || t('links.defaultLabel'))
   return mergeCode(document.content ?? []).map(renderSharedNode)
 }
 
@@ -377,10 +377,10 @@ function highlightSharedCode(code: string, language: string): string {
 }
 
 function mathPlaceholder(latex: string, isBlock: boolean): string {
-  const [tag, name, sign] = isBlock ? ['div', 'block', '$$'] : ['span', 'inline', '$']
+  const [tag, name, character] = isBlock ? ['div', 'block', '$$'] : ['span', 'inline', '$']
   return (
     `<${tag} class="shared-math-${name}" data-math-source="${encodeSource(latex)}" data-math-display="${isBlock ? 1 : 0}">` +
-    `<${tag} class="shared-math-loading">${sign}${escapeSharedNoteHtml(latex)}${sign}</${tag}></${tag}>`
+    `<${tag} class="shared-math-loading">${character}${escapeSharedNoteHtml(latex)}${character}</${tag}></${tag}>`
   )
 }
 

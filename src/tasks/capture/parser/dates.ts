@@ -66,7 +66,8 @@ export function thisWeekday(weekday: number, context: Context): Date {
   return addDays(today, days === 0 && !isAhead(today, context) ? 7 : days)
 }
 
-export const chineseWeekday = (sign: string) => ('日天'.includes(sign) ? 0 : '一二三四五六'.indexOf(sign) + 1)
+export const chineseWeekday = (character: string) =>
+  '日天'.includes(character) ? 0 : '一二三四五六'.indexOf(character) + 1
 
 export const monthNames = `jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?
   |oct(?:ober)?|nov(?:ember)?|dec(?:ember)?`.replace(/\s+/g, '')
@@ -125,8 +126,8 @@ export const dates: readonly Matcher<Day>[] = [
   // "问一下周三 …" means this week's Wednesday; "上周三" is in the past and doesn't match.
   ...ending(
     '((?<!一)下{1,2}个?|这个?|本)?(?<!上个?)(?:周|星期)([一二三四五六日天])',
-    ([, which = '', sign = ''], context) => {
-      const weekday = chineseWeekday(sign)
+    ([, which = '', character = ''], context) => {
+      const weekday = chineseWeekday(character)
       const weeks = which.split('下').length - 1
       return { date: weeks > 0 ? weekdayInWeeks(weekday, weeks, context) : thisWeekday(weekday, context) }
     },

@@ -95,9 +95,11 @@ export const repeatRules: readonly RepeatMatcher[] = [
     pattern: /每(?:周|星期)([一二三四五六日天](?:[、,，和及]?(?:周|星期)?[一二三四五六日天])+)/g,
     priority: 9,
     ending: chineseEnding,
-    read: ([, signs = ''], context) =>
+    read: ([, characters = ''], context) =>
       onWeekdays(
-        [...new Set([...signs.matchAll(/[一二三四五六日天]/g)].map(([sign]) => chineseWeekday(sign)))].sort(),
+        [
+          ...new Set([...characters.matchAll(/[一二三四五六日天]/g)].map(([character]) => chineseWeekday(character))),
+        ].sort(),
         context,
       ),
   },
@@ -115,7 +117,7 @@ export const repeatRules: readonly RepeatMatcher[] = [
     pattern: /每个?(?:周|星期)([一二三四五六日天])/g,
     priority: 10,
     ending: chineseEnding,
-    read: ([, sign = ''], context) => every('weekly', 1, thisWeekday(chineseWeekday(sign), context)),
+    read: ([, character = ''], context) => every('weekly', 1, thisWeekday(chineseWeekday(character), context)),
   },
   {
     pattern: /每周(?![末一二三四五六日天两几])/g,

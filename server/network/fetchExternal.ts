@@ -1,9 +1,9 @@
 import { type IncomingMessage, request as requestPlain } from 'node:http'
 import { request as requestSecure } from 'node:https'
-import { invalid, Refusal } from '../refusal'
+import { HttpError, invalid } from '../httpError'
 import { homeLookup, isClosedHost, isPrivateHost, publicLookup } from './privateNetwork'
 
-export interface ForeignRequest {
+export interface ExternalRequest {
   method?: 'GET' | 'POST' | 'PUT' | 'DELETE'
   /** Dropped when a redirect leads to another origin. */
   headers?: Readonly<Record<string, string>>
@@ -15,7 +15,7 @@ export interface ForeignRequest {
   allowPrivateNetwork?: boolean
 }
 
-export interface ForeignAnswer {
+export interface ExternalResponse {
   status: number
   headers: IncomingMessage['headers']
   /** After redirects. */
@@ -24,7 +24,7 @@ export interface ForeignAnswer {
   body: IncomingMessage
 }
 
-interface ForeignFile {
+interface ExternalFile {
   bytes: Buffer
   /** The declared MIME type without parameters. */
   type: string
@@ -45,14 +45,14 @@ const failures = {
  * Fetches a URL on behalf of a user. Guards against server-side request forgery: private addresses are refused in the URL, in
  * redirects and in DNS answers.
  */
-export async function fetchForeign(
+export async function fetchExternal(
   address: string,
-  { maxBytes, timeout, ...request }: ForeignRequest & { maxBytes: number; timeout: number },
-): Promise<ForeignFile> {
+  { maxBytes, timeout, ...request }: ExternalRequest & { maxBytes: number; timeout: number },
+): Promise<ExternalFile> {
   const end = AbortSignal.timeout(timeout)
   const signal = request.signal ? AbortSignal.any([request.signal, end]) : end
   try {
-    const { status, headers, url, body } = await openForeign(address, { ...request, signal })
+    const { status, headers, url, body } = await requestExternal(address, { ...request, signal })
     if (status !== 200) {
       body.destroy()
       throw failed(status)
@@ -60,13 +60,13 @@ export async function fetchForeign(
     const bytes = await readWithin(body, maxBytes)
     return { bytes, type: headers['content-type']?.split(';')[0]?.trim().toLowerCase() ?? '', url }
   } catch (error) {
-    if (error instanceof Refusal && !end.aborted) throw error
+    if (error instanceof HttpError && !end.aborted) throw error
     throw failed(end.aborted ? 'timeout' : 'unreachable')
   }
 }
 
-/** Like `fetchForeign`, but returns the response of any status, and its body as a stream. */
-export async function openForeign(address: string, request: ForeignRequest = {}): Promise<ForeignAnswer> {
+/** Like `fetchExternal`, but returns the response of any status, and its body as a stream. */
+export async function requestExternal(address: string, request: ExternalRequest = {}): Promise<ExternalResponse> {
   let { allowPrivateNetwork = false } = request
   let url = openAddress(address, allowPrivateNetwork)
   let asked = request
@@ -99,7 +99,7 @@ function openAddress(address: string, allowPrivateNetwork: boolean, base?: URL):
 
 function ask(
   url: URL,
-  { method = 'GET', headers: given, body, signal }: ForeignRequest,
+  { method = 'GET', headers: given, body, signal }: ExternalRequest,
   allowPrivateNetwork: boolean,
 ): Promise<IncomingMessage> {
   const headers = {
@@ -118,7 +118,7 @@ function ask(
 }
 
 export async function readWithin(answer: IncomingMessage, maxBytes: number): Promise<Buffer> {
-  const tooLarge = () => new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
+  const tooLarge = () => new HttpError(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
   if (Number(answer.headers['content-length']) > maxBytes) {
     answer.destroy()
     throw tooLarge()
@@ -134,13 +134,13 @@ export async function readWithin(answer: IncomingMessage, maxBytes: number): Pro
 }
 
 /** `reason`: the HTTP status, or why there was no response. */
-function failed(reason: number | keyof typeof failures): Refusal {
-  const said =
+function failed(reason: number | keyof typeof failures): HttpError {
+  const message =
     typeof reason === 'number'
       ? {
           en: `The other server did not give the file (HTTP ${reason}).`,
           zh: `无法从对方服务器获取文件（HTTP ${reason}）`,
         }
       : failures[reason]
-  return new Refusal(502, 'FOREIGN_SERVER_FAILED', said)
+  return new HttpError(502, 'FOREIGN_SERVER_FAILED', message)
 }

@@ -6,7 +6,7 @@ export interface LocalizedText {
   zh: string
 }
 
-export type Localize = (said: LocalizedText) => string
+export type Localize = (message: LocalizedText) => string
 
 export const serverError: LocalizedText = { en: 'Something went wrong on the server.', zh: '服务器内部错误' }
 const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i
@@ -15,47 +15,47 @@ const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i
  * An error response: throw it anywhere below a route, and the client gets `{error, code, ...details}`. Use 401 only if the
  * session is over, since clients then sign out in all tabs.
  */
-export class Refusal extends Error {
+export class HttpError extends Error {
   constructor(
     readonly status: number,
     readonly code: string,
-    readonly said: LocalizedText,
+    readonly text: LocalizedText,
     readonly details: Record<string, unknown> = {},
   ) {
-    super(said.en)
+    super(text.en)
   }
 }
 
 /** The original message of any error. Only for administrators and owners of the failed service. */
 export function errorTextOf(error: unknown): LocalizedText {
   const message = messageOf(error)
-  return error instanceof Refusal ? error.said : { en: message, zh: message }
+  return error instanceof HttpError ? error.text : { en: message, zh: message }
 }
 
-export function notFound(): Refusal {
-  return new Refusal(404, 'NOT_FOUND', { en: 'This no longer exists.', zh: '内容不存在或已被删除' })
+export function notFound(): HttpError {
+  return new HttpError(404, 'NOT_FOUND', { en: 'This no longer exists.', zh: '内容不存在或已被删除' })
 }
 
-export function forbidden(): Refusal {
-  return new Refusal(403, 'FORBIDDEN', { en: 'You have no permission for this.', zh: '你没有权限执行此操作' })
+export function forbidden(): HttpError {
+  return new HttpError(403, 'FORBIDDEN', { en: 'You have no permission for this.', zh: '你没有权限执行此操作' })
 }
 
-export const invalid = (en: string, zh: string, code = 'INVALID_REQUEST') => new Refusal(400, code, { en, zh })
+export const invalid = (en: string, zh: string, code = 'INVALID_REQUEST') => new HttpError(400, code, { en, zh })
 
 export const isUuid = (id: unknown): id is string => typeof id === 'string' && uuid.test(id)
 
 export function localizerFor(request: FastifyRequest): Localize {
   const language = /^\s*zh\b/i.test(request.headers['accept-language'] ?? '') ? 'zh' : 'en'
-  return (said) => said[language]
+  return (message) => message[language]
 }
 
 export function unknownRoute(): never {
-  throw new Refusal(404, 'UNKNOWN_ROUTE', { en: 'The server does not know this request.', zh: '服务器不支持此请求' })
+  throw new HttpError(404, 'UNKNOWN_ROUTE', { en: 'The server does not know this request.', zh: '服务器不支持此请求' })
 }
 
 /** Sends errors as `{error, code}`. Logs only internal ones, with the route pattern instead of the URL. */
 export function answerErrors(app: FastifyInstance): void {
-  app.setErrorHandler((error: FastifyError | Refusal, request, reply) => {
+  app.setErrorHandler((error: FastifyError | HttpError, request, reply) => {
     const { status, ...answer } = errorAnswer(error, request)
     // Not logged: 502 (another server failed) and 503 (temporary, and repeated by all open pages).
     if ((status >= 500 && status !== 502 && status !== 503) || isContradiction(error)) {
@@ -68,35 +68,35 @@ export function answerErrors(app: FastifyInstance): void {
 }
 
 export function errorAnswer(
-  error: FastifyError | Refusal,
+  error: FastifyError | HttpError,
   request: FastifyRequest,
 ): { status: number; error: string; code: string } {
-  const { status, code, said, details } = error instanceof Refusal ? error : refusalFor(error)
-  return { status, error: localizerFor(request)(said), code, ...details }
+  const { status, code, text: message, details } = error instanceof HttpError ? error : toHttpError(error)
+  return { status, error: localizerFor(request)(message), code, ...details }
 }
 
 /** A constraint of the database failed: retrying won't help, so the client gets 409 instead of 500. */
 const isContradiction = (error: { code?: string }) => error.code?.startsWith('SQLITE_CONSTRAINT') === true
 
-function refusalFor(error: FastifyError): Refusal {
+function toHttpError(error: FastifyError): HttpError {
   const status = error.statusCode ?? 500
   if (/^(SQLITE_FULL|ENOSPC|EDQUOT)$/.test(error.code)) {
-    return new Refusal(507, 'DISK_FULL', {
+    return new HttpError(507, 'DISK_FULL', {
       en: "The server's disk is full, so nothing was saved. Deleting still works.",
       zh: '服务器磁盘已满，内容未能保存。仍可以删除内容来腾出空间',
     })
   }
   if (isContradiction(error)) {
-    const said = { en: 'This contradicts what is stored already.', zh: '与已保存的内容冲突' }
-    return new Refusal(409, 'CONFLICT', said)
+    const message = { en: 'This contradicts what is stored already.', zh: '与已保存的内容冲突' }
+    return new HttpError(409, 'CONFLICT', message)
   }
   // The client closed the connection while sending.
   if (error.code === 'ECONNRESET') return invalid('The request was cut off.', '请求已中断')
   if (status === 413) {
-    return new Refusal(413, 'TOO_LARGE', { en: 'This is too large for the server.', zh: '内容过大，服务器无法接收' })
+    return new HttpError(413, 'TOO_LARGE', { en: 'This is too large for the server.', zh: '内容过大，服务器无法接收' })
   }
   if (status >= 400 && status < 500) {
-    return new Refusal(status, 'INVALID_REQUEST', { en: error.message, zh: `请求无效：${error.message}` })
+    return new HttpError(status, 'INVALID_REQUEST', { en: error.message, zh: `请求无效：${error.message}` })
   }
-  return new Refusal(500, 'SERVER_ERROR', serverError)
+  return new HttpError(500, 'SERVER_ERROR', serverError)
 }
