@@ -76,7 +76,7 @@ export function MemberList({ workspaceId, members, isManager, showRole, onChange
                 value={member.role}
                 options={assignableRoles.map((role) => ({
                   value: role as WorkspaceRole,
-                  label: t(`workspaceRoles.${role}`),
+                  label: <RoleBadge role={role} />,
                 }))}
                 onValueChange={(role) => void changeRole(member, role)}
                 className="w-32 shrink-0"
