@@ -128,8 +128,8 @@ const continuation = new RegExp(
   `的|['’]s\\b|\\s*(?:[-–—~～到至或和及、]|(?:to|until|through|or|and)\\b)\\s*(?:\\d|[今明后]天|周|星期|[上下]午|晚上|[一二两三四五六七八九十]+点|(?:tomorrow|${weekdayNames}|${monthNames})\\b)`,
   'iy',
 )
-/** The second half of "3-5点". */
-const rangeEnd = /(?<=\d[-–—~～到至])./y
+/** The second half of "3-5点" and "3 to 5pm". */
+const rangeEnd = /(?<=\d(?:[-–—~～到至]|\s+to\s+))./iy
 
 const gap = '[\\s,，。；;:：|\\0]'
 const dash = '(?<![^\\s\\0])[-–—](?![^\\s\\0])'
@@ -149,7 +149,7 @@ function cleanTitle(text: string, recognized: readonly TextRange[]): string {
   return (marked + text.slice(position))
     .replace(gaps, (run, index: number, whole: string) => {
       if (!run.includes('\0')) return run
-      return /^\0+$/.test(run) || /[.!?！？]/.test(whole[index + run.length] ?? '') ? '' : ' '
+      return /^\0+$/.test(run) || /^(?:[.?！？]|!(?!\[))/.test(whole.slice(index + run.length)) ? '' : ' '
     })
     .trim()
 }

@@ -82,7 +82,7 @@ export const repeatRules: readonly RepeatMatcher[] = [
   { pattern: /每月最后\s*[1一]?天/g, priority: 5, read: (_, context) => onMonthEnd(context) },
   ...intervals,
   {
-    pattern: /每天|\bevery\s+day\b|\bdaily\b/gi,
+    pattern: /每天|\bevery(?:\s+day\b|(?=\s+(?:morning|afternoon|evening)\b))|\bdaily\b/gi,
     priority: 9,
     read: (_, context) => everyN('daily', '1', context),
   },
