@@ -307,7 +307,7 @@ function SmartView({ title, filter, store, onAssign, onOpen, onClear }: SmartVie
               <button
                 type="button"
                 onClick={() => onOpen(task)}
-                className="min-w-0 flex-1 text-left [&>span]:line-clamp-1"
+                className="min-w-0 flex-1 text-left [&>span:first-child]:line-clamp-1"
               >
                 <TaskTitleView title={task.title} compact isCompleted={isDone(task)} />
                 <span className="flex items-center gap-1.5 overflow-hidden whitespace-nowrap text-tertiary text-xs">
