@@ -62,8 +62,8 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
 
   const listed = byDay.get(selected) ?? []
   return (
-    <div className="flex min-h-0 flex-1 flex-col max-md:overflow-y-auto md:flex-row">
-      <div className="flex min-w-0 flex-1 flex-col px-3 pb-4 max-md:shrink-0 max-md:basis-auto md:min-h-0 md:overflow-y-auto md:px-6">
+    <div className="flex min-h-0 flex-1 flex-col overflow-y-auto md:flex-row md:flex-wrap">
+      <div className="flex min-w-0 flex-1 flex-col px-3 pb-4 max-md:shrink-0 max-md:basis-auto md:max-h-full md:min-w-[min(28rem,100%)] md:grow-999 md:overflow-y-auto md:px-6">
         <header className="flex h-10 shrink-0 items-center gap-1">
           <h2 className="flex-1 font-semibold text-md">{formatMonth(month)}</h2>
           <Button
@@ -173,7 +173,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
           })}
         </div>
       </div>
-      <aside className="shrink-0 border-line px-4 pb-4 max-md:border-t md:w-65 md:overflow-y-auto md:border-l">
+      <aside className="shrink-0 border-line px-4 pb-4 max-md:border-t md:-ml-px md:max-h-full md:w-65 md:grow md:overflow-y-auto md:border-l">
         <h3 className="flex h-10 items-center gap-2 font-medium">
           {(isChinese ? formatLongDayOfWeek : formatShortDayOfWeek)(selected)}
           <span className="font-normal text-sm text-tertiary">{t('tasks.taskCount', { count: listed.length })}</span>
