@@ -8,15 +8,14 @@ import {
   cleanText,
   normalizeMatchKey,
   normalizeRepeatKind,
-  normalizeTaskPriority,
-  normalizeTaskStatus,
-  parseYesFlag,
   readTaskDate,
+  readTaskPriority,
+  readTaskStatus,
   type TaskBackup,
   type TaskBackupProject,
   validateTaskBackupV2,
 } from './format'
-import { parentPaths } from './import'
+import { distinctWarnings, parentPaths } from './import'
 import './texts'
 
 const columnNames = [
@@ -166,17 +165,20 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
       warnings.push(t('taskTransferFiles.hasDateThatCant', { title, cell }))
       return null
     }
+    const unknown = [readTaskStatus(row.status) ? '' : row.status, readTaskPriority(row.priority) ? '' : row.priority]
+    for (const cell of unknown) {
+      if (cell?.trim()) warnings.push(t('taskTransferFiles.wordUnreadable', { cell }))
+    }
     const due = date('dueDate')
     const dueAt = date('dueAt') ?? due
     const repeatRule = normalizeRepeatKind(row.repeatRule)
-    const isFlagged = parseYesFlag(row.isCompleted)
     const task = {
       sourceId: cleanOptionalText(row.id, 200) ?? `csv-task-${index + 1}`,
       title,
       description: cleanText(row.description, 1_000_000),
-      status: row.status?.trim() ? normalizeTaskStatus(row.status) : isFlagged ? 'done' : 'todo',
-      isCompleted: isFlagged,
-      priority: normalizeTaskPriority(row.priority),
+      status: row.status?.trim() || null,
+      isCompleted: row.isCompleted,
+      priority: row.priority,
       startDate: date('startDate'),
       dueDate: (due ?? dueAt)?.slice(0, 10) ?? null,
       // A spreadsheet may have removed the time.
@@ -217,7 +219,7 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
       })),
     },
   })
-  return { backup, warnings }
+  return { backup, warnings: distinctWarnings(warnings) }
 
   function projectOf(cell: string | undefined): string | null {
     const name = cleanText(cell, 200).trim()

@@ -100,24 +100,23 @@ export const TASK_BACKUP_MAX_FILE_BYTES = 10 * 2 ** 20
 const maxTitleLength = 20_000
 const maxDescriptionLength = 1_000_000
 
-const statuses: Record<string, TaskStatus> = {
-  done: 'done',
-  completed: 'done',
-  complete: 'done',
-  已完成: 'done',
-  完成: 'done',
-  doing: 'doing',
-  'in-progress': 'doing',
-  'in progress': 'doing',
-  进行中: 'doing',
-  blocked: 'blocked',
-  阻塞: 'blocked',
-  已阻塞: 'blocked',
-}
-
-const priorities: Record<string, TaskPriority> = { 3: 3, high: 3, 高: 3, 1: 1, low: 1, 低: 1 }
+const statuses = byWord<TaskStatus>([
+  ['todo', 'todo|to do|open|not started|待办|待处理|未开始|未完成'],
+  ['doing', 'doing|in-progress|in progress|进行中'],
+  ['blocked', 'blocked|阻塞|已阻塞'],
+  ['done', 'done|completed|complete|已完成|完成'],
+])
+const priorities = byWord<TaskPriority>([
+  [1, '1|low|低'],
+  [2, '2|medium|normal|中'],
+  [3, '3|high|高'],
+])
 const repeatKinds: readonly string[] = ['daily', 'weekly', 'monthly', 'yearly', 'custom']
 const yes = ['1', 'true', 'yes', 'y', 'done', 'completed', '是', '已完成']
+
+function byWord<T>(values: readonly [T, string][]): ReadonlyMap<string, T> {
+  return new Map(values.flatMap(([value, words]) => words.split('|').map((word): [string, T] => [word, value])))
+}
 
 export function cleanText(value: unknown, longest: number): string {
   if (value === null || value === undefined) return ''
@@ -128,15 +127,15 @@ export const cleanOptionalText = (value: unknown, longest = 128) => cleanText(va
 
 export const normalizeMatchKey = (text: string) => text.trim().replace(/\s+/g, ' ').toLocaleLowerCase()
 
-export const normalizeTaskStatus = (value: unknown) => statuses[wordOf(value)] ?? 'todo'
+const wordOf = (value: unknown) => cleanText(value, 200).trim().toLowerCase()
 
-function wordOf(value: unknown, otherwise = ''): string {
-  return String(value ?? otherwise)
-    .trim()
-    .toLowerCase()
-}
+/** Both return undefined for unknown words. */
+export const readTaskStatus = (value: unknown) => statuses.get(wordOf(value))
+export const readTaskPriority = (value: unknown) => priorities.get(wordOf(value))
 
-export const normalizeTaskPriority = (value: unknown) => priorities[wordOf(value)] ?? 2
+export const normalizeTaskStatus = (value: unknown) => readTaskStatus(value) ?? 'todo'
+
+export const normalizeTaskPriority = (value: unknown) => readTaskPriority(value) ?? 2
 
 export const parseYesFlag = (value: unknown) => (yes.includes(wordOf(value)) ? 1 : 0)
 

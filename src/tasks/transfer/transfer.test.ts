@@ -135,6 +135,14 @@ describe('a table', () => {
     expect([backup.data.tasks[0]?.dueAt ?? backup.data.tasks[0]?.dueDate, warnings]).toEqual([day, []])
   })
 
+  it('warns once about each unknown status and priority', () => {
+    const { backup, warnings } = readTaskCsv(
+      'title,status,priority\nA,someday,P9\nB,someday,\nC,To Do,Medium\nD,完成,高',
+    )
+    expect(backup.data.tasks).toMatchObject([{ status: 'todo', priority: 2 }, {}, {}, { status: 'done', priority: 3 }])
+    expect(warnings.map((warning) => /"(.*)"/.exec(warning)?.[1])).toEqual(['someday', 'P9'])
+  })
+
   it('keeps the order of tasks', () => {
     const { tasks } = readTaskCsv('title,sortOrder\nA,0\nB,0\nC,0').backup.data
     expect(orderTasksParentFirst(tasks).map(({ title }) => title)).toEqual(['C', 'B', 'A'])
