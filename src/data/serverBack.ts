@@ -7,11 +7,7 @@ const maxTries = 60
 /** Waits until the server has restarted after a restore. Until then, all requests fail. */
 export async function serverBack(): Promise<void> {
   for (let tries = 0; tries < maxTries; tries += 1) {
-    const isBack = await api.getVersion().then(
-      () => true,
-      () => false,
-    )
-    if (isBack) return
+    if (await api.getVersion().catch(() => null)) return
     await wait(delay)
   }
 }
