@@ -33,7 +33,7 @@ export function adaptForeignHtml(body: HTMLElement): HTMLElement {
   return body
 }
 
-function renamed(element: Element, name: string): Element {
+export function renamed(element: Element, name: string): Element {
   const next = element.ownerDocument.createElement(name)
   next.append(...element.childNodes)
   return next

@@ -47,6 +47,9 @@ it('converts Markdown, HTML and plain text, without scripts', () => {
   const clean = convertRecord({ source: 'html', name: 'a' }, page, 'tiptap-json').content
   expect(clean).toContain('"a"')
   expect(clean).not.toMatch(/menu|x\(\)/)
+  const inForm = '<form><input value="x"><p>The whole text</p></form><div><form>Search</form></div>'
+  const text = convertRecord({ source: 'html', name: 'a' }, inForm, 'tiptap-json').contentText
+  expect(text.trim()).toBe('The whole text')
   expect(convertRecord({ source: 'txt', name: 'a' }, '<b>\n\n2', 'markdown').content).toContain('"<b>"')
   expect(unwrapWholeDocumentFence('```python\na\n```')).toBe('```python\na\n```')
 })

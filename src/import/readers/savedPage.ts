@@ -1,4 +1,5 @@
 import { restoreMathInPlainText } from '@/content/copiedText'
+import { renamed } from '@/content/foreignHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
 
 export const SAVED_PAGE_SOURCES = ['html', 'xiaomi', 'oppo', 'vivo', 'oneplus'] as const
@@ -13,7 +14,7 @@ const sourceKeywords: readonly (readonly [source: string, words: readonly string
 const contentOf = ['#js_content', '.rich_media_content', 'article', 'main', '[role=main]']
 
 const removed =
-  'script,style,noscript,iframe,frame,form,button,input:not([type=checkbox]),textarea,select,option,canvas,template,meta,link'
+  'script,style,noscript,iframe,frame,button,input:not([type=checkbox]),textarea,select,option,canvas,template,meta,link'
 
 const lazyAddresses = ['data-src', 'data-original', 'data-lazy-src', 'data-actualsrc']
 const holdsSomething = 'img,video,audio,table,pre,blockquote'
@@ -30,12 +31,14 @@ export function titleFromHtml(page: string, fallback: string): string {
   return titles.map((pattern) => wordsOf(pattern.exec(page)?.[1] ?? '')).find(Boolean) ?? fallback
 }
 
-/** Returns the note's content without the page around it. Parsed inertly, so scripts don't run. */
+/** Returns the note's content without the page around it or small forms. Parsed inertly, so scripts don't run. */
 export function savedPageContent(page: string): string {
   const body = parseInertHtml(page)
   const found = contentOf.map((selector) => body.querySelector<HTMLElement>(selector)).find(Boolean)
   const container = found && (found.textContent?.trim() || found.querySelector(holdsSomething)) ? found : body
   for (const element of container.querySelectorAll(removed)) element.remove()
+  for (const form of container.querySelectorAll('form'))
+    if (form.textContent.length * 2 < container.textContent.length) form.remove()
   for (const image of container.querySelectorAll('img[src^="data:image/" i]')) {
     const address = lazyAddresses
       .map((name) => image.getAttribute(name)?.trim() ?? '')
@@ -44,11 +47,8 @@ export function savedPageContent(page: string): string {
   }
   // Some pages use a `div` for each line: these become paragraphs.
   for (const block of container.querySelectorAll('div')) {
-    if (!block.querySelector('div,p,ul,ol,table,pre,blockquote,h1,h2,h3,h4,h5,h6')) {
-      const paragraph = block.ownerDocument.createElement('p')
-      paragraph.append(...block.childNodes)
-      block.replaceWith(paragraph)
-    }
+    if (!block.querySelector('div,p,ul,ol,table,pre,blockquote,h1,h2,h3,h4,h5,h6'))
+      block.replaceWith(renamed(block, 'p'))
   }
   return container.innerHTML.trim()
 }

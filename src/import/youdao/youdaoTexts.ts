@@ -75,10 +75,6 @@ export function cleanYoudaoHtml(html: string): string {
   for (const element of body.querySelectorAll('[style], [class]:not(code), [id]')) {
     for (const name of ['style', 'class', 'id']) element.removeAttribute(name)
   }
-  const comments = document.createTreeWalker(body, NodeFilter.SHOW_COMMENT)
-  const found: Node[] = []
-  while (comments.nextNode()) found.push(comments.currentNode)
-  for (const comment of found) comment.parentNode?.removeChild(comment)
   return body.innerHTML.trim()
 }
 
