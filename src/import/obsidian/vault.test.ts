@@ -111,10 +111,10 @@ describe('a vault', () => {
       '- ![[p.png|30]]\n  *b*\n\n![b|40][x]\n\n[x]: https://x.example/?a&b',
       '- <img src="/api/attachments/0" alt="p.png" width="30" /><br>\n  *b*\n\n<img src="https://x.example/?a&amp;b" alt="b" width="40" />\n\n',
     ],
-    ['![](img (1).png "title") ![x](img%20(1).png)', '![](/api/attachments/1) ![x](/api/attachments/1)'],
+    ['![](img (1).png) ![x](img%20(1).png "title")', '![](/api/attachments/1) ![x](/api/attachments/1 "title")'],
     [
       '[see \\[it\\]](<My File.pdf> "t") [](My%20File.pdf)',
-      '[see \\[it\\]](/api/attachments/4) [My File.pdf](/api/attachments/4)',
+      '[see \\[it\\]](/api/attachments/4 "t") [My File.pdf](/api/attachments/4)',
     ],
     ['[![logo](p.png)](My%20File.pdf)', '[![logo](/api/attachments/0)](/api/attachments/4)'],
     ['![[song.mp3]]', '<audio controls src="/api/attachments/3"></audio>'],

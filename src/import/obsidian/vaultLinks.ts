@@ -185,7 +185,7 @@ export function rewriteVaultReferences(
     writtenOut.set(definition.from, { to: definition.to, count })
   }
   for (const reference of references) {
-    const { syntax, target, label, from, to, definition, resolution } = reference
+    const { syntax, target, label, from, to, definition, urlRange, resolution } = reference
     const { entry: file, note } = resolution
     const entry = file ?? note
     const url = entry && urls.get(entry.vaultPath)
@@ -197,8 +197,9 @@ export function rewriteVaultReferences(
     }
     if (!url) continue
     const address = file ? url : url + blockNamedIn(target, entry.fileName)
-    if (definition && file && (syntax === 'markdown-link' || file.kind === 'image')) {
-      edits.set(definition.address.from, { ...definition.address, written: address })
+    const isComplete = syntax === 'markdown-link' ? label.trim() : file?.kind === 'image' && !label.includes('|')
+    if (file && urlRange && isComplete) {
+      edits.set(urlRange.from, { ...urlRange, written: address })
       continue
     }
     const title = index.archived?.get(entry.vaultPath)?.title
@@ -292,7 +293,8 @@ interface Written extends MarkdownRange {
   /** Width of an embedded image, in pixels. */
   width?: number
   /** The link definition that contains the URL of a reference link. */
-  definition?: MarkdownRange & { address: MarkdownRange }
+  definition?: MarkdownRange
+  urlRange?: MarkdownRange
 }
 
 type Found = Written & Pick<VaultReference, 'resolution'>
@@ -343,7 +345,8 @@ function writtenTarget(
     label: text.slice(label.from, label.to),
     from: isPicture ? from : label.to,
     to: loose?.end ?? to,
-    definition: definition && address && { ...definition, address },
+    definition,
+    urlRange: address,
   }
 }
 
