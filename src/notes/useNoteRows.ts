@@ -235,10 +235,7 @@ function forgetDeletedNote(actions: AppActions, message: RealtimeMessages['note:
 }
 
 async function updateLocalCopy(noteId: string, isTrashed: boolean): Promise<void> {
-  if (!isTrashed) {
-    await deleteNote(noteId)
-    return
-  }
+  if (!isTrashed) return deleteNote(noteId)
   const note = await getNote(noteId)
   if (note) await putNote({ ...note, isTrashed: 1, trashedAt: new Date().toISOString() })
 }

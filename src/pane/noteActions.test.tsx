@@ -74,8 +74,10 @@ const settled = () => new Promise((resolve) => setTimeout(resolve, 20))
 
 it('trashes a note after its running save, and opens the next tab', async () => {
   const pane = openPane()
+  const listed = pane.current.state.notes
   vi.spyOn(api, 'updateNote').mockImplementation(async (id, change) => {
     steps.push(`${id} ${JSON.stringify(change)}`)
+    pane.current.app.setNotes(listed) // by a list that loads before the change is stored
     throw Object.assign(new Error('waits'), { code: 'OFFLINE_WRITE_QUEUED' })
   })
   await act(async () => {
@@ -84,7 +86,8 @@ it('trashes a note after its running save, and opens the next tab', async () => 
   })
   expect(steps).toEqual(['saved', 'b {"isTrashed":1}'])
   expect(toasts.map(({ message }) => message)).toEqual(['waits'])
-  expect(pane.current.state).toMatchObject({ activeNote: { id: 'c' }, openNoteTabs: [{ id: 'a' }, { id: 'c' }] })
+  const others = [{ id: 'a' }, { id: 'c' }]
+  expect(pane.current.state).toMatchObject({ activeNote: { id: 'c' }, openNoteTabs: others, notes: others })
 })
 
 it('does not trash a locked note', async () => {

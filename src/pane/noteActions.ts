@@ -57,9 +57,9 @@ export function useNoteActions(currentController: NoteController): NoteActions {
       goOnInList()
       try {
         await saved
-        // Offline, the note stays in the lists until the change is sent.
         const { errors, waits } = await changeNotes(context, [note.id], { isTrashed: 1 })
-        if (waits) return
+        // On a phone, the list was opened in the meantime, and has loaded the note again.
+        if (waits) return app.removeNoteFromList(note.id)
         if (errors[0]) throw errors[0]
       } catch (error) {
         console.error('[EditorPane] move to trash failed:', error)

@@ -436,4 +436,7 @@ it('applies unsent changes to the rows that the server lists', () => {
   const [shown, same] = listItemsWithUnsentText([row, other])
   expect(shown).toMatchObject({ title: 'Harbour', contentText: 'new words', textLength: undefined })
   expect(same).toBe(other)
+  enqueueOfflineWrite(write(['update', { isTrashed: 1 }], 'n2'))
+  const trashed = { ...other, isTrashed: 1 } as const
+  expect(listItemsWithUnsentText([other, trashed])).toEqual([trashed])
 })

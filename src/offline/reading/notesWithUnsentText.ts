@@ -122,9 +122,11 @@ function serverTitleOf(copy: Named, waiting: readonly OfflineQueueItem[]): strin
 
 const versionOf = ({ body }: OfflineQueueItem) => Number(body?.version ?? 0)
 
+/** Leaves out notes whose move to or from the trash is unsent: `rows` may be older than that. */
 export function listItemsWithUnsentText(rows: readonly NoteListItem[]): NoteListItem[] {
-  const waiting = new Set(loadOfflineQueue().map(({ noteId }) => noteId))
-  return rows.map((row) => {
+  const waiting = new Map(loadOfflineQueue().map((item) => [item.noteId, item.blocked ? null : item.body?.isTrashed]))
+  const isListed = ({ id, isTrashed }: NoteListItem) => !!(waiting.get(id) ?? isTrashed) === !!isTrashed
+  return rows.filter(isListed).map((row) => {
     const texts = waiting.has(row.id) ? listWaitingTexts(row.id) : []
     const newest = texts.findLast(({ body }) => typeof body?.contentText === 'string')
     if (texts.length === 0) return row
