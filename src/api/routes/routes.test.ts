@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getUnlockedFolderIds, setFolderUnlockToken } from '../folderUnlock'
+import { registerApiServices } from '../services'
 import { setCurrentWorkspace } from '../session'
 import { accountRoutes } from './accounts'
 import { adminRoutes } from './admin'
@@ -87,6 +88,16 @@ it('throws if the response isn’t a list, as from a proxy', async () => {
   for (const ask of [accountRoutes.getWorkspaces, tagRoutes.getTags]) {
     await expect(ask()).rejects.toThrow(TypeError)
   }
+})
+
+it('lists tags offline in the order of the server', async () => {
+  const named = (...names: string[]) => names.map((name) => ({ id: name, name, color: '' }))
+  registerApiServices({
+    readWithOfflineFallback: (_network, local) => local(),
+    getAllTags: async () => named('旅行', 'to book', 'Family', 'train'),
+  })
+  expect(await tagRoutes.getTags('personal')).toEqual(named('Family', 'to book', 'train', '旅行'))
+  registerApiServices({ readWithOfflineFallback: undefined, getAllTags: undefined })
 })
 
 it.each<[object, () => Promise<unknown>]>([

@@ -17,6 +17,7 @@ export const tagRoutes = {
       () => getList<Tag>(withQuery('/tags', workspaceQuery(workspaceId))),
       async () => {
         const tags = (await apiServices().getAllTags?.()) ?? []
+        tags.sort((a, b) => a.name.localeCompare(b.name, 'en')) // like the server, in every language
         return tags.filter((tag) => (tag.workspaceId || personalWorkspace) === workspaceId)
       },
       onSlowResponse,
