@@ -82,8 +82,9 @@ function handleMindMapKeyDown(
     if (!editor.canWrite) return undefined
     if (letter === 'x') return isAlone ? run(act.cutNode(id)) : () => {}
     if (letter === 'v') return isAlone ? run(act.pasteNode) : () => {}
-    // A neighbor is selected after each deletion, so holding the key would delete the whole map.
-    if (key === 'Delete' || key === 'Backspace') return event.repeat ? () => {} : run(act.deleteSelectedNodes)
+    // A held key would delete or add one node after another, because each time another one is selected.
+    if (event.repeat && ['Delete', 'Backspace', 'Tab', 'Enter'].includes(key)) return () => {}
+    if (key === 'Delete' || key === 'Backspace') return run(act.deleteSelectedNodes)
     if (key === 'Tab') return run(act.addChildNode(id, t('mindMap.newNode')))
     if (key === 'Enter') return run(act.addSiblingNode(id, t('mindMap.newNode')))
     if (key === 'F2') return run(act.startEditing(id))

@@ -51,7 +51,7 @@ export function NodeField({ text, onType, onEnd, onChild, className }: NodeField
         if (!work || isComposing(event.nativeEvent)) return
         event.preventDefault()
         event.stopPropagation()
-        work()
+        if (!event.repeat) work()
       }}
       className={clsx('field-sizing-content min-w-0 flex-1 resize-none overflow-hidden leading-5', className)}
     />
