@@ -211,3 +211,15 @@ it('opens the same journal for today from two windows and the slash menu', async
   const { archive } = await world.request<{ archive: JournalArchiveMonth[] }>('/journals/archive')
   expect(archive.flatMap(({ journals }) => journals)).toHaveLength(1)
 })
+
+it('shows the lines of a moment, and puts what is typed into a new journal', async () => {
+  const page = await openRecords()
+  await composer(page).fill('Roses\nViolets')
+  await post(page)
+  const moment = page.getByRole('article').filter({ hasText: 'Roses' })
+  expect(await moment.innerText()).toContain('Roses\nViolets')
+  await page.getByRole('button', { name: 'Tomorrow', exact: true }).click()
+  await page.getByRole('button', { name: "Create this day's journal" }).click()
+  await page.keyboard.type('Rain all day')
+  await editor(page).getByText('Rain all day').waitFor()
+})

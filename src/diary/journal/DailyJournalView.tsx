@@ -29,6 +29,7 @@ import { parseServerDate } from '@/lib/serverTime'
 import { useOpenNote } from '@/notes/commands/openNote'
 import { excerptNoteContent, notePlainText } from '@/notes/journals/excerpt'
 import { getOrCreateJournal, type JournalScope, resolveJournalScope } from '@/notes/journals/journals'
+import { captureTyping, keepTypingForRetry, registerNewNote } from '@/notes/newNoteTyping'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { toast } from '@/shell/feedback'
 import { knowledgeTreeApi } from '@/tree/knowledgeTreeApi'
@@ -97,14 +98,18 @@ export function DailyJournalView({
 
   const openJournal = async () => {
     setOpening(true)
+    const typing = canWrite && !note?.contentText ? captureTyping() : null
     try {
       const entry = await getOrCreateJournal(selectedDate, scope)
-      openJournalNote(await api.getNote(entry.id))
+      const journal = await api.getNote(entry.id)
+      if (typing) registerNewNote(journal.id, 'text', typing)
+      openJournalNote(journal)
       const [opened, created] = isTeams
         ? (['dailyRecords.openedWorkspace', 'dailyRecords.createdWorkspace'] as const)
         : (['dailyRecords.opened', 'dailyRecords.created'] as const)
       toast.success(t(entry.existed ? opened : created))
     } catch (error) {
+      if (typing) keepTypingForRetry(typing)
       toast.error(failureMessage(error, 'dailyRecords.createFailed'))
     }
     setOpening(false)
@@ -120,6 +125,7 @@ export function DailyJournalView({
       return
     }
     setCreatingChild(true)
+    const typing = captureTyping()
     try {
       const title = t('dailyRecords.newChild')
       const child = await knowledgeTreeApi.createForWorkspace(spaceOf(scope), {
@@ -128,9 +134,12 @@ export function DailyJournalView({
         title,
       })
       notifyKnowledgeTreeChanged('daily-record-child-created')
-      openJournalNote(await api.getNote(String(child.resourceId)))
+      const page = await api.getNote(String(child.resourceId))
+      registerNewNote(page.id, 'title', typing)
+      openJournalNote(page)
       toast.success(t('dailyRecords.childCreated'))
     } catch (error) {
+      keepTypingForRetry(typing)
       toast.error(failureMessage(error, 'dailyRecords.childFailed'))
     }
     setCreatingChild(false)
