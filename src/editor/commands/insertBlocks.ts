@@ -20,10 +20,12 @@ export function insertDivider({ editor }: EditorSession): void {
     .run()
 }
 
-/** Starts a command chain that inserts after the selected node instead of replacing it. */
+/** Starts a command chain that inserts after the selected text or node instead of replacing it. */
 function chainBehind(editor: Editor): ChainedCommands {
   leaveSelectedNode(editor.view)
-  return editor.chain().focus()
+  const { empty, $to } = editor.state.selection
+  const chain = editor.chain().focus()
+  return empty ? chain : chain.setTextSelection(Selection.near($to, -1).to)
 }
 
 export function insertTableOfSize({ editor }: EditorSession, rows: number, cols: number): void {

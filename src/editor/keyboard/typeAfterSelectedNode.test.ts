@@ -1,6 +1,7 @@
 import type { Editor, JSONContent } from '@tiptap/core'
 import { expect, it } from 'vitest'
 import { insertDivider, insertEmptyMathBlock, insertTableOfSize } from '../commands/insertBlocks'
+import type { EditorSession } from '../editorSession'
 import { block, doc, openEditor, outline, p, press } from '../testEditor'
 
 const formula = { type: 'mathBlock', attrs: { latex: 'x' } }
@@ -50,6 +51,29 @@ it.each([
   insert(session)
   type(editor, 'x')
   expect(outline(editor)).toBe(expected)
+})
+
+it.each([
+  ['a divider', insertDivider, 'horizontalRule'],
+  ['a formula', insertEmptyMathBlock, 'mathBlock'],
+  ['a table', (session: EditorSession) => insertTableOfSize(session, 1, 1), 'table'],
+])('inserting %s keeps the selected text', (_, insert, name) => {
+  const { editor, session } = openEditor(doc(p('one'), p('two')))
+  editor.commands.setTextSelection({ from: 1, to: 4 })
+  insert(session)
+  expect(outline(editor)).toMatch(`paragraph("one"), ${name}`)
+  editor.commands.selectAll()
+  insert(session)
+  expect(outline(editor)).toMatch(/"one".*"two"/)
+})
+
+it('a letter typed after Backspace behind a table keeps the table', () => {
+  const cell = { type: 'tableCell', content: [p('a')] }
+  const { editor } = openEditor(doc({ type: 'table', content: [{ type: 'tableRow', content: [cell] }] }, p('b')))
+  editor.commands.setTextSelection(editor.state.doc.content.size - 2)
+  press(editor, 'Backspace')
+  type(editor, 'x')
+  expect(outline(editor)).toMatch(/^table.*"a".*, paragraph\("x"\), paragraph\("b"\)$/)
 })
 
 it('a table inserted while a block is selected is added after it', () => {

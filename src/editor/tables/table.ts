@@ -15,5 +15,6 @@ export const table = Table.extend({
   handleWidth: 5,
   cellMinWidth: 60,
   lastColumnResizable: true,
+  allowTableNodeSelection: true,
   HTMLAttributes: { class: 'tiptap-table' },
 })
