@@ -44,6 +44,8 @@ it.each([
   ['10. a\n11. b|', '10. a\n    1. b'],
   ['1. a\n   1. b\n2. c|', '1. a\n   1. b\n   2. c'],
   ['- a\n- [ ] b|\n  - c\n- d', '- a\n  - [ ] b\n    - c\n- d'],
+  ['> 1. a\n> 2. b|\n>\n>    c\n\n3. d', '> 1. a\n>    1. b\n>\n>       c\n\n3. d'],
+  ['- a\n  > quoted\n- b|', '- a\n  > quoted\n  - b'],
   ['```\n- a\n- b|\n```', '```\n- a\n  - b\n```'],
 ])('Tab makes a list item a child of the one above, and Shift+Tab takes it back: %j', (marked, indented) => {
   const text = marked.replace('|', '')

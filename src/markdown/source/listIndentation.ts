@@ -1,4 +1,4 @@
-import type { ChangeSpec, EditorState, Line } from '@codemirror/state'
+import type { ChangeSpec, EditorState } from '@codemirror/state'
 import type { Command, KeyBinding } from '@codemirror/view'
 import { isInCode } from './isInCode'
 
@@ -20,6 +20,15 @@ export const listIndentation: KeyBinding = {
   shift: moveItems(findParentIndent),
 }
 
+type Line = ReturnType<typeof readLine>
+const quoteMarks = /^(?: {0,3}> ?)*/
+
+/** A line without the marks of the quote it is in. Lines outside of this quote count as empty. */
+function readLine({ doc }: EditorState, number: number, quote = quoteMarks.exec(doc.line(number).text)?.[0] ?? '') {
+  const { from, text } = doc.line(number)
+  return { number, quote, from: from + quote.length, text: text.startsWith(quote) ? text.slice(quote.length) : '' }
+}
+
 function readItem({ text }: Line): Item | undefined {
   const match = /^( *)((?:[-*+]|(\d{1,9})[.)]) +)(?=\S)|^( *)((?:[-*+]|(\d{1,9})[.)]) )$/.exec(text)
   if (!match) return undefined
@@ -31,7 +40,7 @@ function moveItems(findIndent: (state: EditorState, line: Line, item: Item) => n
   return ({ state, dispatch }) => {
     if (state.readOnly || state.selection.ranges.length > 1) return false
     const { from, to } = state.selection.main
-    const first = state.doc.lineAt(from)
+    const first = readLine(state, state.doc.lineAt(from).number)
     const item = readItem(first)
     const indent = item && !isInCode(state, first.from) ? findIndent(state, first, item) : undefined
     if (!item || indent === undefined) return false
@@ -51,10 +60,10 @@ function moveItems(findIndent: (state: EditorState, line: Line, item: Item) => n
 }
 
 /** The selected lines and the rest of the last selected item, without empty lines. */
-function linesOf({ doc }: EditorState, first: Line, to: number, indent: number): Line[] {
+function linesOf(state: EditorState, first: Line, to: number, indent: number): Line[] {
   const lines: Line[] = []
-  for (let { number } = first; number <= doc.lines; number += 1) {
-    const line = doc.line(number)
+  for (let { number } = first; number <= state.doc.lines; number += 1) {
+    const line = readLine(state, number, first.quote)
     if (!line.text.trim()) continue
     if (line.from > to && indentOf(line) <= indent) break
     if (indentOf(line) < indent) break
@@ -66,9 +75,9 @@ function linesOf({ doc }: EditorState, first: Line, to: number, indent: number):
 const indentOf = ({ text }: Line) => text.length - text.trimStart().length
 
 /** The items above the line, the nearest first, until the list ends. */
-function* itemsAbove({ doc }: EditorState, { number }: Line): Generator<Item> {
+function* itemsAbove(state: EditorState, { number, quote }: Line): Generator<Item> {
   for (let above = number - 1; above > 0; above -= 1) {
-    const line = doc.line(above)
+    const line = readLine(state, above, quote)
     const item = readItem(line)
     if (item) yield item
     else if (line.text.trim() && indentOf(line) === 0) return
