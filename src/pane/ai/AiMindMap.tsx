@@ -61,7 +61,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
 
   const insert = async () => {
     const editor = controller.editorRef.current
-    const fenced = `\n\`\`\`mermaid\n${source}\n\`\`\`\n`
+    const fenced = `\n\n\`\`\`mermaid\n${source}\n\`\`\`\n`
     if (!editor?.appendMarkdown?.(fenced)) {
       await copy(fenced, t('editor.aiSummaryCopied'))
       return

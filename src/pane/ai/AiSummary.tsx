@@ -52,7 +52,7 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
 
   const append = async () => {
     const editor = controller.editorRef.current
-    if (!editor?.appendMarkdown?.(`\n## ${t('aiSummary.summaryHeading')}\n\n${summary}\n`)) {
+    if (!editor?.appendMarkdown?.(`\n\n## ${t('aiSummary.summaryHeading')}\n\n${summary}\n`)) {
       await copy(t('aiSummary.appendFailed'))
       return
     }
