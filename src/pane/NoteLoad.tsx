@@ -1,5 +1,4 @@
 import { useEffect } from 'react'
-import { useTranslation } from 'react-i18next'
 import { on } from '@/lib/events'
 import { useNoteLoader } from '@/notes/useNoteLoader'
 import { SYNC_SNAPSHOT_APPLIED_EVENT } from '@/offline'
@@ -7,7 +6,6 @@ import { useAppActions, useAppValue } from '@/shell/store'
 import { NoteLoadingView } from './NoteLoadingView'
 
 export function NoteLoad({ mode = 'page' }: { mode?: 'page' | 'overlay' }) {
-  const { t } = useTranslation()
   const state = useAppValue(({ noteLoadingState }) => noteLoadingState)
   const { retryNoteLoad } = useNoteLoader()
   const { setMobileView } = useAppActions()
@@ -23,10 +21,6 @@ export function NoteLoad({ mode = 'page' }: { mode?: 'page' | 'overlay' }) {
       mode={mode}
       onRetry={() => void retryNoteLoad()}
       onBack={() => setMobileView('list')}
-      loadingLabel={t('editor.noteLoading')}
-      errorTitle={t('noteList.loadErrorTitle')}
-      errorDescription={t('noteList.loadErrorDesc')}
-      retryLabel={t('noteList.retryLoad')}
     />
   )
 }

@@ -16,25 +16,11 @@ interface NoteLoadingViewProps {
   onRetry(): void
   /** Shows a way back on phones. */
   onBack?(): void
-  /** Shown if the title is unknown or loading is slow. */
-  loadingLabel: string
-  errorTitle: string
-  errorDescription: string
-  retryLabel: string
 }
 
-export function NoteLoadingView({
-  state,
-  mode = 'page',
-  hasHeader = true,
-  onRetry,
-  onBack,
-  loadingLabel,
-  errorTitle,
-  errorDescription,
-  retryLabel,
-}: NoteLoadingViewProps) {
+export function NoteLoadingView({ state, mode = 'page', hasHeader = true, onRetry, onBack }: NoteLoadingViewProps) {
   const { t } = useTranslation()
+  const loadingLabel = t('editor.noteLoading')
   const { error, slow, pendingSummary } = state
   const message = error && messageOf(error)
   return (
@@ -66,11 +52,11 @@ export function NoteLoadingView({
         <EmptyState
           failed
           icon={<CircleAlert />}
-          title={errorTitle}
-          description={message || errorDescription}
+          title={t('noteList.loadErrorTitle')}
+          description={message || t('noteList.loadErrorDesc')}
           action={
             <Button variant="outline" icon={<RefreshCw />} onClick={onRetry}>
-              {retryLabel}
+              {t('noteList.retryLoad')}
             </Button>
           }
           className="flex-1"

@@ -58,6 +58,11 @@ export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
   const { controller, actions, presence, areNotesOff, isOutlineShown, toggleOutline } = view
   const isMarkdown = note.contentFormat === 'markdown'
   const isPlaceFixed = !rightsOn(note).mayMove || areNotesOff
+  const commandItem: CommandGroupProps['children'] = ({ id, label, ...entry }, run) => (
+    <MenuItem key={id} {...entry} onSelect={() => afterMenu(run)}>
+      {label}
+    </MenuItem>
+  )
   return (
     <Menu
       align="end"
@@ -102,29 +107,17 @@ export function PaneMenu({ note, view, isBarNarrow, onMove }: PaneMenuProps) {
         ]}
         isReadOnly={areNotesOff}
       >
-        {(entry, run) => (
-          <MenuItem key={entry.id} icon={entry.icon} disabled={entry.disabled} onSelect={() => afterMenu(run)}>
-            {entry.label}
-          </MenuItem>
-        )}
+        {commandItem}
       </CommandGroup>
       <CommandGroup
         note={note}
         commands={[...(isBarNarrow ? [aiTitle, aiTags] : []), aiSummary, aiMindMap]}
         isReadOnly={controller.isReadOnly}
       >
-        {(entry, run) => (
-          <MenuItem key={entry.id} icon={entry.icon} disabled={entry.disabled} onSelect={() => afterMenu(run)}>
-            {entry.label}
-          </MenuItem>
-        )}
+        {commandItem}
       </CommandGroup>
       <CommandGroup note={note} commands={takingAway} isReadOnly={areNotesOff}>
-        {(entry, run) => (
-          <MenuItem key={entry.id} icon={entry.icon} disabled={entry.disabled} onSelect={() => afterMenu(run)}>
-            {entry.label}
-          </MenuItem>
-        )}
+        {commandItem}
       </CommandGroup>
       {!note.isTrashed && (
         <>
@@ -160,14 +153,9 @@ function CommandGroup({ note, commands, isReadOnly = false, children }: CommandG
     // Splitting by headings isn't available while two notes are side by side.
     const offer = !(hasSplit && command === splitByHeadings) && command.isOffered([note])
     if (!offer) return []
-    const { id } = command
-    const entry = {
-      id,
-      label: command.label([note]),
-      icon: command.icon([note]),
-      disabled: isReadOnly || offer === 'disabled',
-    }
-    return children(entry, () => void command.run(context, [note]))
+    const entry = { id: command.id, label: command.label([note]), icon: command.icon([note]) }
+    const isDisabled = isReadOnly || offer === 'disabled'
+    return children({ ...entry, disabled: isDisabled }, () => void command.run(context, [note]))
   })
   if (entries.length === 0) return null
   return (
@@ -206,6 +194,12 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
     onOpenChange(false)
     act()
   }
+  const commandItem: CommandGroupProps['children'] = ({ id, label, ...entry }, run) => (
+    <Item key={id} {...entry} onClick={closing(() => afterMenu(run))}>
+      {label}
+      {id === backlinks.id && ` ${backlinkBadge(backlinkCount)}`}
+    </Item>
+  )
   return (
     <Popover
       open={open}
@@ -287,26 +281,13 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
         commands={[shareNote, versionHistory, noteComments, backlinks, noteAttachments, splitByHeadings]}
         isReadOnly={areNotesOff}
       >
-        {(entry, run) => (
-          <Item key={entry.id} icon={entry.icon} disabled={entry.disabled} onClick={closing(() => afterMenu(run))}>
-            {entry.label}
-            {entry.id === backlinks.id && ` ${backlinkBadge(backlinkCount)}`}
-          </Item>
-        )}
+        {commandItem}
       </CommandGroup>
       <CommandGroup note={note} commands={[aiTitle, aiTags, aiSummary]} isReadOnly={controller.isReadOnly}>
-        {(entry, run) => (
-          <Item key={entry.id} icon={entry.icon} disabled={entry.disabled} onClick={closing(() => afterMenu(run))}>
-            {entry.label}
-          </Item>
-        )}
+        {commandItem}
       </CommandGroup>
       <CommandGroup note={note} commands={takingAway} isReadOnly={areNotesOff}>
-        {(entry, run) => (
-          <Item key={entry.id} icon={entry.icon} disabled={entry.disabled} onClick={closing(() => afterMenu(run))}>
-            {entry.label}
-          </Item>
-        )}
+        {commandItem}
       </CommandGroup>
       {!isTrashed && (
         <>

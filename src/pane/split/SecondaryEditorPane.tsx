@@ -96,16 +96,7 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
           note && <SidePane key={paneKeyOf(note)} isReference={isReference} tools={tools} onChange={setSide} />
         )}
         {loading.state.visible && (
-          <NoteLoadingView
-            mode="overlay"
-            hasHeader={false}
-            state={loading.state}
-            onRetry={loading.retry}
-            loadingLabel={t('editor.noteLoading')}
-            errorTitle={t('noteList.loadErrorTitle')}
-            errorDescription={t('noteList.loadErrorDesc')}
-            retryLabel={t('noteList.retryLoad')}
-          />
+          <NoteLoadingView mode="overlay" hasHeader={false} state={loading.state} onRetry={loading.retry} />
         )}
       </div>
     </section>
