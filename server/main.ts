@@ -143,6 +143,9 @@ function explain(error: NodeJS.ErrnoException): string {
   if (/^(EACCES|EPERM|EROFS|EEXIST|ENOTDIR|ENOENT|SQLITE_(CANTOPEN|READONLY))/.test(error.code ?? '')) {
     return `The data folder ${dataFolder} can't be written (${error.code}). Fix its permissions, or choose another folder: SORNA_DATA=… npm start`
   }
+  if (/^SQLITE_(CORRUPT|NOTADB)/.test(error.code ?? '')) {
+    return `The database in ${dataFolder} is damaged. Move all files there whose names begin with sorna-note.db elsewhere, start again, and restore the newest backup: settings, Data, System, Backup.`
+  }
   // Errors with a message for users are plain ones. All others are bugs, so their stack is printed.
   return error.constructor === Error && !error.code ? error.message : String(error.stack)
 }
