@@ -36,11 +36,7 @@ export function useFileImport({ picked, target, isHere, format, duplicateStrateg
 
   const importPackage = async (file: File): Promise<number> => {
     show({ phase: 'uploading', current: 0, total: 1, message: t('dataManager.uploadingProgress') })
-    const {
-      count,
-      warnings = [],
-      stats,
-    } = await api.importSiyuanPackage(file, {
+    const { count, warnings, stats } = await api.importSiyuanPackage(file, {
       targetNotebookId: (isHere && picked.notebookId) || undefined,
       workspaceId: target.workspaceId,
       contentFormat: format,
@@ -49,7 +45,7 @@ export function useFileImport({ picked, target, isHere, format, duplicateStrateg
     const unsupported = nodes
       ? [t('dataManager.siyuanUnsupportedNodesReport', { nodes }), t('dataManager.siyuanUnsupportedNodesHint')]
       : []
-    setLost([...warnings, ...unsupported])
+    setLost([...(warnings ?? []), ...unsupported])
     show({ phase: 'done', current: count, total: count, message: t('dataManager.importSuccessCount', { count }) })
     return count
   }
