@@ -506,7 +506,6 @@ const zhCN = {
     rotateLeftShort: '左转',
     rotateRightShort: '右转',
     flipShort: '翻转',
-    closeActions: '关闭图片操作',
   },
   links: {
     search: '搜索笔记',
@@ -1093,7 +1092,6 @@ const en = {
     rotateLeftShort: 'Left',
     rotateRightShort: 'Right',
     flipShort: 'Flip',
-    closeActions: 'Close image actions',
   },
   links: {
     search: 'Search notes',
