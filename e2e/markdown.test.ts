@@ -147,7 +147,7 @@ it('on a phone the live preview keeps to the screen, and its last box can be tic
     .toContain('[x] pack')
 })
 
-it('a click in the live preview puts the caret at the clicked letter', async () => {
+it('a click in the live preview puts the caret at the clicked letter, and other views show the same place', async () => {
   const [notebook] = await world.request<Notebook[]>('/notebooks')
   const content = [
     'start',
@@ -213,4 +213,10 @@ it('a click in the live preview puts the caret at the clicked letter', async () 
   await typeAt('behind', 2, '$ be')
   await typeAt('below', 3, '**bel')
   await expect.poll(async () => (await world.request<Note>(`/notes/${id}`)).content, { timeout: 15_000 }).toBe(expected)
+
+  for (const name of ['Preview', 'Source', 'Split']) {
+    await page.getByTitle(name, { exact: true }).click()
+    const line = page.getByText('Paragraph 50', { exact: true }).last()
+    await expect.poll(async () => (await line.boundingBox())?.y, { message: name }).toSatisfy((y) => y > 0 && y < 900)
+  }
 })

@@ -11,6 +11,7 @@ export function scrollPreviewToPosition(
   container: HTMLElement,
   position: number,
   onFound?: (element: Element) => void,
+  behavior: ScrollBehavior = 'smooth',
 ): boolean {
   pending.get(container)?.()
   const elements = () => [...container.querySelectorAll('[data-md-pos]:not([data-markdown-segment])')]
@@ -23,7 +24,7 @@ export function scrollPreviewToPosition(
 
   const exact = findExact()
   if (exact) {
-    show(exact, 'smooth')
+    show(exact, behavior)
     return true
   }
   const segment = [...container.querySelectorAll<HTMLElement>('[data-markdown-segment]')].find(
@@ -32,7 +33,7 @@ export function scrollPreviewToPosition(
   if (!segment) {
     const sorted = elements().sort((a, b) => positionOf(a) - positionOf(b))
     const nearest = sorted.findLast((element) => positionOf(element) <= position) ?? sorted[0]
-    if (nearest) show(nearest, 'smooth')
+    if (nearest) show(nearest, behavior)
     return nearest !== undefined
   }
   segment.scrollIntoView({ block: 'start' })
@@ -52,6 +53,13 @@ export function scrollPreviewToPosition(
   observer.observe(segment, { childList: true, subtree: true })
   pending.set(container, stop)
   return true
+}
+
+/** Returns the position of the last block that begins above `top`, a height in the window. 0 if there is none. */
+export function findPositionAbove(container: HTMLElement, top: number): number {
+  const blocks = [...container.querySelectorAll('[data-md-pos]')]
+  const block = blocks.findLast((element) => element.getBoundingClientRect().top <= top)
+  return block ? positionOf(block) : 0
 }
 
 const positionOf = (element: Element) => Number((element as HTMLElement).dataset.mdPos)

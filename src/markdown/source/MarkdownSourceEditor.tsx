@@ -26,7 +26,7 @@ import { inactiveSlashQuery, slashQueryPlugin } from '../commands/slashQuery'
 import type { SourceEditorInputs } from '../editorInputs'
 import { LazyLivePreview } from '../live/LazyLivePreview'
 import { useLivePreviewChoice } from '../live/livePreviewChoice'
-import { scrollPreviewToPosition } from '../preview/scrollPreview'
+import { findPositionAbove, scrollPreviewToPosition } from '../preview/scrollPreview'
 import { copiedHtmlHandlers } from '../shell/copiedHtmlInput'
 import { fileHandlers, pickFileOf } from '../shell/fileInput'
 import { createInsertPlaces, type InsertPlace } from '../shell/insertPlaces'
@@ -47,6 +47,7 @@ import { useBlockNavigation } from './blockNavigation'
 import { goToFoundWords } from './findInText'
 import { useFormatEvents } from './formatEvent'
 import { noteLinkTrigger, type OpenNoteLink } from './linkTrigger'
+import { findVisibleTop } from './sourceStateTransfer'
 import { useNoteView } from './useNoteView'
 import '@/editor/texts'
 
@@ -147,6 +148,15 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     if (view) onEditorReady?.((position) => reveal(position))
   }, [view, onEditorReady])
 
+  /** The first visible position, which the next view shows at the top, too. */
+  const top = useRef(0)
+  useEffect(() => {
+    if (!view || !top.current || (viewMode === 'preview' && !preview)) return
+    if (viewMode === 'preview' && preview) scrollPreviewToPosition(preview, top.current, undefined, 'instant')
+    else view.dispatch({ effects: EditorView.scrollIntoView(top.current, { y: 'start', yMargin: 0 }) })
+    top.current = 0
+  }, [view, viewMode, preview])
+
   const assistant = useAiAssistant(view, places)
   const closeMediaSheet = () => {
     setMediaSheet(null)
@@ -196,6 +206,9 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     source: current?.source ?? { undo: () => false, redo: () => false },
     viewMode,
     onViewModeChange: (mode: MarkdownViewMode) => {
+      const edge = sheet.current?.getBoundingClientRect().top ?? 0
+      if (view)
+        top.current = viewMode === 'preview' && preview ? findPositionAbove(preview, edge + 1) : findVisibleTop(view)
       chooseLive(mode === 'live')
       setChosenMode(mode === 'live' ? 'source' : mode)
     },

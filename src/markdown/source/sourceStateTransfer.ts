@@ -65,7 +65,7 @@ export function scrollerOf(view: EditorView): HTMLElement | null {
   return scroller
 }
 
-function findVisibleTop(view: EditorView): number {
+export function findVisibleTop(view: EditorView): number {
   const above = (scrollerOf(view)?.getBoundingClientRect().top ?? 0) - view.documentTop
   return view.lineBlockAtHeight(Math.max(0, above)).from
 }
