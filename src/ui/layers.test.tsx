@@ -94,3 +94,15 @@ it('closes a page only if no overlay and no focused element uses Escape', () => 
   press()
   expect(ended.at(-1)).toBe('page')
 })
+
+it('presses nothing in a dialog while Enter is held, but keeps new lines', () => {
+  render(
+    <Dialog open onOpenChange={vi.fn()} title="Form">
+      <button type="submit">Create</button>
+      <textarea />
+    </Dialog>,
+  )
+  const hold = (role: string, name?: string) =>
+    fireEvent.keyDown(screen.getByRole(role, { name }), { key: 'Enter', repeat: true })
+  expect([hold('button', 'Create'), hold('textbox')]).toEqual([false, true])
+})

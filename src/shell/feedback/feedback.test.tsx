@@ -73,6 +73,18 @@ describe('dialogs', () => {
     expect(await prompt).toBeNull()
   })
 
+  it('ignores an Enter key that is held since before the question', async () => {
+    renderHost()
+    for (const danger of [false, true]) {
+      const answer = ask(() => showConfirmDialog({ title: 'held', danger }))
+      const dialog = await asked('held')
+      const isPressed = fireEvent.keyDown(document.activeElement!, { key: 'Enter', repeat: true })
+      expect([isPressed, dialog.isConnected]).toEqual([false, true])
+      await userEvent.click(within(dialog).getByRole('button', { name: 'Cancel' }))
+      expect(await answer).toBe(false)
+    }
+  })
+
   it('keeps a prompt open until its text is valid, and returns the text untrimmed', async () => {
     renderHost()
     const answer = ask(() =>

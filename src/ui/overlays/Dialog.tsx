@@ -1,7 +1,7 @@
 import clsx from 'clsx'
 import { X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
-import type { ComponentProps, ReactNode, RefObject } from 'react'
+import type { ComponentProps, KeyboardEvent, ReactNode, RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
 import { ErrorBoundary } from '../ErrorBoundary'
 import { IconButton } from '../IconButton'
@@ -60,6 +60,7 @@ export function Dialog({
       <Radix.Portal>
         <Radix.Overlay className="ui-backdrop fixed inset-0 z-dialog flex animate-fade-in items-end justify-center bg-backdrop data-[state=closed]:animate-fade-out md:items-center md:p-6">
           <Radix.Content
+            onKeyDown={ignoreHeldEnter}
             {...rest}
             {...(description ? {} : { 'aria-describedby': undefined })}
             aria-modal="true"
@@ -118,6 +119,12 @@ export function Dialog({
       </Radix.Portal>
     </Radix.Root>
   )
+}
+
+/** A held Enter would submit a form repeatedly, or one that it has just opened. */
+function ignoreHeldEnter(event: KeyboardEvent): void {
+  const isPressing = event.target instanceof Element && event.target.matches('button, input')
+  if (event.repeat && event.key === 'Enter' && isPressing) event.preventDefault()
 }
 
 function DialogBody({ children }: { children: ReactNode }) {
