@@ -61,6 +61,13 @@ it.each([
   expect(`${before}[${copiedHtmlToMarkdown(copy(from, to), before, after)}]${after}`).toBe(expected)
 })
 
+it('a copied table gets a header and one alignment for each column', () => {
+  const number = (text: string) => `<td style="text-align: right">${text}</td>`
+  const rows = [`<td>Name</td><td>Age</td>`, `<td>Ann</td>${number('30')}`, '<td>Bob</td><td>unknown</td>']
+  const html = `<table>${rows.map((row) => `<tr>${row}</tr>`).join('')}</table>`
+  expect(copiedHtmlToMarkdown(html, '', '')).toBe('| Name | Age |\n| --- | ---: |\n| Ann | 30 |\n| Bob | unknown |')
+})
+
 it.each([
   [
     'what is typed over the selection before the converter is there stays behind',

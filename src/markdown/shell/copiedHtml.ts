@@ -22,6 +22,7 @@ export function copiedHtmlToMarkdown(html: string, before: string, after: string
   const { content: blocks = [] } = htmlToRichText(part?.innerHTML ?? '')
   const [first, last] = [blocks[0], blocks.at(-1)]
   if (!part || !first || !last) return ''
+  for (const { type, content: rows = [] } of blocks) if (type === 'table') fitToMarkdown(rows)
   const line = before.slice(before.lastIndexOf('\n') + 1)
   const [marks = '', containers = '', box] = lineStart.exec(line) ?? []
   const isLineStart = line === marks
@@ -51,6 +52,17 @@ export function copiedHtmlToMarkdown(html: string, before: string, after: string
   if (isText(last)) return text + trail
   if (!isLineEnd || last.type === 'paragraph') return `${text}${blank}\n${indent}`
   return isAboveText && !containers ? `${text}\n` : text
+}
+
+/** Makes the first row the header, and aligns each column like its first cell below. Other tables would become HTML. */
+function fitToMarkdown(rows: readonly RichTextNode[]): void {
+  const below = rows[1]?.content ?? []
+  for (const row of rows) {
+    for (const [column, cell] of (row.content ?? []).entries()) {
+      cell.type = row === rows[0] ? 'tableHeader' : 'tableCell'
+      cell.attrs = { ...cell.attrs, align: below[column]?.attrs?.align ?? null }
+    }
+  }
 }
 
 /** Returns the first block of a web page, without font sizes. */
