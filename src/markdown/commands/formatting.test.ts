@@ -15,7 +15,7 @@ import {
   toggleMarkdownTaskList,
   toggleUnderline,
 } from './formatting'
-import { insertLinkTemplate } from './insertion'
+import { insertHorizontalRule, insertLinkTemplate } from './insertion'
 import { collectMarkdownOutline, mergeMarkdownHeadings } from './outline'
 import { findSlashQuery } from './slashQuery'
 
@@ -72,6 +72,7 @@ describe('Markdown commands', () => {
     ['code around a line', 'a\nb|', [toggleCodeFence], 'a\n\n```\n|b\n```\n'],
     ['code taken off', '‹```\nb\n```›', [toggleCodeFence], '‹b\n›'],
     ['link', '‹a›', [insertLinkTemplate], '[a](‹https://›)'],
+    ['a rule keeps the selected text', '‹a›\nb', [insertHorizontalRule], 'a\n\n---\n\n|\nb'],
   ])('%s', (_, before, commands, after) => {
     expect(run(before, ...commands)).toBe(after)
   })

@@ -6,9 +6,14 @@ import '@/editor/texts'
 export const insertHorizontalRule: MarkdownCommand = (view) =>
   insertAtSelection(view, `${lineBreakBefore(view)}\n---\n\n`)
 
-/** Replaces the selection. The caret is placed after the text, or the range `select` is selected. */
-function insertAtSelection(view: EditorView, text: string, select?: { from: number; to: number }): boolean {
-  const { from, to } = view.state.selection.main
+/** Inserts text after the selection, or replaces what begins at `from`. Then selects `select`, or moves the caret behind. */
+function insertAtSelection(
+  view: EditorView,
+  text: string,
+  select?: { from: number; to: number },
+  from = view.state.selection.main.to,
+): boolean {
+  const { to } = view.state.selection.main
   const anchor = from + (select?.from ?? text.length)
   view.dispatch({
     changes: { from, to, insert: text },
@@ -21,7 +26,7 @@ function insertAtSelection(view: EditorView, text: string, select?: { from: numb
 }
 
 function lineBreakBefore({ state }: EditorView): '' | '\n' {
-  return state.doc.lineAt(state.selection.main.from).from === state.selection.main.from ? '' : '\n'
+  return state.doc.lineAt(state.selection.main.to).from === state.selection.main.to ? '' : '\n'
 }
 
 /** Inserts a link and selects its address, so that typing replaces it. */
@@ -29,7 +34,7 @@ export const insertLinkTemplate: MarkdownCommand = (view) => {
   const { from, to } = view.state.selection.main
   const start = `[${view.state.sliceDoc(from, to)}](`
   const address = 'https://'
-  return insertAtSelection(view, `${start}${address})`, { from: start.length, to: start.length + address.length })
+  return insertAtSelection(view, `${start}${address})`, { from: start.length, to: start.length + address.length }, from)
 }
 
 /** Inserts a table with three columns and three rows including the header. */
