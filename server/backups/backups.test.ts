@@ -294,6 +294,12 @@ test('refuses backups that are damaged, from a newer version or contain foreign 
   ).toBe(404)
 })
 
+test('counts the files that a full backup lacks', async () => {
+  const { id } = await addPicture(await writeNote('Lost'))
+  rmSync(join(server.dataFolder, 'files', id.slice(0, 2), id))
+  expect(await work<BackupEntry>('/backups', { type: 'full' })).toMatchObject({ missingFiles: 1 })
+})
+
 test('a factory reset deletes everything except backups', async () => {
   await addPicture(await writeNote('Gone'))
   const folder = join(server.dataFolder, 'elsewhere')

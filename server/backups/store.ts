@@ -104,9 +104,10 @@ export function createBackupStore({ settings, db, files }: Services) {
 
   async function read(file: string, filename: string, size: number, changed: string): Promise<BackupEntry> {
     if (await isArchive(file)) {
-      const { createdAt, notes, notebooks, schemaVersion } = await readManifest(file)
+      const { createdAt, notes, notebooks, schemaVersion, missing } = await readManifest(file)
       const type = /\.zip$/i.test(filename) ? 'full' : 'db-only'
-      return { filename, size, type, createdAt, noteCount: notes, notebookCount: notebooks, schemaVersion }
+      const counts = { noteCount: notes, notebookCount: notebooks, missingFiles: missing?.length }
+      return { filename, size, type, createdAt, schemaVersion, ...counts }
     }
     const found = await inspectDatabase(file)
     return {

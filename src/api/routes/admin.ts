@@ -52,6 +52,8 @@ export interface BackupEntry {
   noteCount: number
   notebookCount: number
   schemaVersion: number
+  /** Number of files that a full backup lacks, since the server had lost them. */
+  missingFiles?: number
 }
 
 export interface BackupStatus {

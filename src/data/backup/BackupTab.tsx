@@ -76,7 +76,9 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
         void load()
         const values = { filename: made.filename, size: formatDataSize(made.size) }
         const text = t(isUpload ? 'dataManager.backup.importSuccess' : 'dataManager.backup.createSuccess', values)
-        return { kind: 'success', text }
+        const { missingFiles } = made
+        if (!missingFiles) return { kind: 'success', text }
+        return { kind: 'error', text: `${text} · ${t('dataManager.backup.missingFiles', { missingFiles })}` }
       },
       (error) => t(isUpload ? 'dataManager.backup.importFailed' : 'dataManager.backup.createFailed', { error }),
     )
@@ -194,7 +196,7 @@ interface BackupRowProps {
 
 function BackupRow({ backup, onOpen, onRemove }: BackupRowProps) {
   const { t } = useTranslation()
-  const { filename, type, size, createdAt, noteCount, notebookCount, schemaVersion } = backup
+  const { filename, type, size, createdAt, noteCount, notebookCount, schemaVersion, missingFiles } = backup
   return (
     <li className="flex items-center gap-2 py-2">
       <div className="min-w-0 flex-1">
@@ -203,8 +205,10 @@ function BackupRow({ backup, onOpen, onRemove }: BackupRowProps) {
         </p>
         <p className="mt-0.5 flex flex-wrap gap-x-3 text-sm text-tertiary tabular-nums">
           <span className="w-14">{type}</span>
-          <span className={type === 'full' ? undefined : 'text-warning'}>
-            {t(type === 'full' ? 'dataManager.backup.withFiles' : 'dataManager.backup.withoutFiles')}
+          <span className={type === 'full' && !missingFiles ? undefined : 'text-warning'}>
+            {missingFiles
+              ? t('dataManager.backup.missingFiles', { missingFiles })
+              : t(type === 'full' ? 'dataManager.backup.withFiles' : 'dataManager.backup.withoutFiles')}
           </span>
           <span className="w-16">{formatDataSize(size)}</span>
           <span>{formatDayAndTime(createdAt)}</span>

@@ -52,14 +52,12 @@ export function FullDataTransferPanel() {
     run('export', async () => {
       say('info', t('fullData.making'))
       const saved = await write(async (token) => {
-        const { filename } = await api.backup.create('full', token, '数据管理：完整数据手动导出')
-        return api.backup.download(filename, token)
+        const { filename, missingFiles } = await api.backup.create('full', token, '数据管理：完整数据手动导出')
+        return { ...(await api.backup.download(filename, token)), missingFiles }
       })
-      if (saved === 'cancelled') {
-        setNotice(null)
-        return
-      }
+      if (saved === 'cancelled') return setNotice(null)
       const done = `${t('fullData.exported')}${saved.filename} (${formatArchiveSize(saved.size)})`
+      if (saved.missingFiles) return say('error', `${done} · ${t('dataManager.backup.missingFiles', saved)}`)
       say('success', done)
       toast.success(done, 5000)
     })
@@ -91,10 +89,7 @@ export function FullDataTransferPanel() {
     await run('import', async () => {
       say('info', t('fullData.uploading'))
       const arrived = await write((token) => api.backup.upload(file, token, '数据管理：外部完整数据导入'))
-      if (arrived === 'cancelled') {
-        setNotice(null)
-        return
-      }
+      if (arrived === 'cancelled') return setNotice(null)
       if (arrived.type !== 'full') throw new Error(t('fullData.notFull'))
       const { success, error, dryRun } = await api.backup.restore(arrived.filename, true)
       if (!success || !dryRun) throw new Error(error || t('fullData.checkFailed'))
@@ -126,10 +121,7 @@ export function FullDataTransferPanel() {
         if (!restored.success) throw new Error(restored.error || t('fullData.restoreFailed'))
         return safety
       })
-      if (done === 'cancelled') {
-        setNotice(null)
-        return
-      }
+      if (done === 'cancelled') return setNotice(null)
       setFile(null)
       const line = t('fullData.restored', { name: done.filename })
       say('success', line)
