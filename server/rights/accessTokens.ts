@@ -44,14 +44,10 @@ export function createAccessTokens(db: Database) {
   const calls = new Map<string, { tokenId: string; day: string; count: number; at: string; ip: string }>()
   let timer: NodeJS.Timeout | undefined
 
-  function find(text: string): FoundToken | undefined {
-    return read(findByHash.get(hashToken(text), serverTimestamp()) as StoredToken | undefined)
-  }
+  const find = (text: string) => read(findByHash.get(hashToken(text), serverTimestamp()) as StoredToken | undefined)
 
   /** For signed URLs, which are valid as long as their token. */
-  function findById(id: string): FoundToken | undefined {
-    return read(findToken.get(id, serverTimestamp()) as StoredToken | undefined)
-  }
+  const findById = (id: string) => read(findToken.get(id, serverTimestamp()) as StoredToken | undefined)
 
   function read(row: StoredToken | undefined): FoundToken | undefined {
     if (!row) return undefined

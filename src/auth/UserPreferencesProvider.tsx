@@ -22,9 +22,7 @@ const outside: UserPreferencesAccess = { prefs: DEFAULT_USER_PREFERENCES, setPre
 const PreferencesContext = createContext(outside)
 
 /** Returns the defaults outside of a provider, as on shared pages. */
-export function useUserPreferences(): UserPreferencesAccess {
-  return useContext(PreferencesContext)
-}
+export const useUserPreferences = () => useContext(PreferencesContext)
 
 export function UserPreferencesProvider({ children }: { children: ReactNode }) {
   const [store] = useState(createPreferencesStore)

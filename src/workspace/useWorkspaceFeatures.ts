@@ -12,9 +12,7 @@ const features = createObservableValue<Partial<WorkspaceFeatures> | null>(null)
 const ask = latest()
 
 /** The features of the current workspace. null if nothing is switched off. */
-export function useWorkspaceFeatures(): Partial<WorkspaceFeatures> | null {
-  return useObservableValue(features)
-}
+export const useWorkspaceFeatures = () => useObservableValue(features)
 
 /** Call after sign-in. Returns the function that stops it. */
 export function followWorkspaceFeatures(): () => void {

@@ -37,9 +37,7 @@ export function useCurrentWorkspace(): string {
   return workspaceId
 }
 
-export function useWorkspaces(): readonly Workspace[] {
-  return useObservableValue(list)
-}
+export const useWorkspaces = () => useObservableValue(list)
 
 export type ShownSpace = ReturnType<typeof useShownSpace>
 
