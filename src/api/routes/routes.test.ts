@@ -94,9 +94,9 @@ it('lists tags offline in the order of the server', async () => {
   const named = (...names: string[]) => names.map((name) => ({ id: name, name, color: '' }))
   registerApiServices({
     readWithOfflineFallback: (_network, local) => local(),
-    getAllTags: async () => named('旅行', 'to book', 'Family', 'train'),
+    getAllTags: async () => named('🚆', '旅行', 'to book', 'Family', 'train'),
   })
-  expect(await tagRoutes.getTags('personal')).toEqual(named('Family', 'to book', 'train', '旅行'))
+  expect(await tagRoutes.getTags('personal')).toEqual(named('Family', 'to book', 'train', '旅行', '🚆'))
   registerApiServices({ readWithOfflineFallback: undefined, getAllTags: undefined })
 })
 

@@ -1,5 +1,5 @@
 import { changed, type UpdateMergeBase } from '../changed'
-import type { NoteQuery } from '../listedNotes'
+import { compareCodePoints, type NoteQuery } from '../listedNotes'
 import type { NoteListItem, SuccessResponse, Tag } from '../records'
 import { getList, readNetworkFirst, route, sendJson, withQuery, withWorkspace, workspaceQuery } from '../routeHelpers'
 import { apiServices, type OnLateResponse } from '../services'
@@ -17,7 +17,7 @@ export const tagRoutes = {
       () => getList<Tag>(withQuery('/tags', workspaceQuery(workspaceId))),
       async () => {
         const tags = (await apiServices().getAllTags?.()) ?? []
-        tags.sort((a, b) => a.name.localeCompare(b.name, 'en')) // like the server, in every language
+        tags.sort((a, b) => compareCodePoints(a.name.toLowerCase(), b.name.toLowerCase())) // like the server
         return tags.filter((tag) => (tag.workspaceId || personalWorkspace) === workspaceId)
       },
       onSlowResponse,
