@@ -212,11 +212,14 @@ it('a click in the live preview puts the caret at the clicked letter, and other 
   await typeAt('return', 3, '  ret')
   await typeAt('behind', 2, '$ be')
   await typeAt('below', 3, '**bel')
-  await expect.poll(async () => (await world.request<Note>(`/notes/${id}`)).content, { timeout: 15_000 }).toBe(expected)
+  const stored = async () => (await world.request<Note>(`/notes/${id}`)).content
+  await expect.poll(stored, { timeout: 15_000 }).toBe(expected)
 
   for (const name of ['Preview', 'Source', 'Split']) {
     await page.getByTitle(name, { exact: true }).click()
     const line = page.getByText('Paragraph 50', { exact: true }).last()
     await expect.poll(async () => (await line.boundingBox())?.y, { message: name }).toSatisfy((y) => y > 0 && y < 900)
   }
+  await page.keyboard.type('¶')
+  await expect.poll(stored, { timeout: 15_000 }).toBe(expected.replace('**bel§', '**bel§¶'))
 })

@@ -148,13 +148,16 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     if (view) onEditorReady?.((position) => reveal(position))
   }, [view, onEditorReady])
 
-  /** The first visible position, which the next view shows at the top, too. */
-  const top = useRef(0)
+  /** The first visible position, which the next view shows at the top, too, and whether the source had the focus. */
+  const left = useRef({ top: 0, hasFocus: false })
   useEffect(() => {
-    if (!view || !top.current || (viewMode === 'preview' && !preview)) return
-    if (viewMode === 'preview' && preview) scrollPreviewToPosition(preview, top.current, undefined, 'instant')
-    else view.dispatch({ effects: EditorView.scrollIntoView(top.current, { y: 'start', yMargin: 0 }) })
-    top.current = 0
+    const isPreview = viewMode === 'preview'
+    if (!view || (isPreview && !preview)) return
+    const { top, hasFocus } = left.current
+    left.current = { top: 0, hasFocus: hasFocus && isPreview }
+    if (top && isPreview && preview) scrollPreviewToPosition(preview, top, undefined, 'instant')
+    else if (top) view.dispatch({ effects: EditorView.scrollIntoView(top, { y: 'start', yMargin: 0 }) })
+    if (hasFocus && !isPreview) view.focus()
   }, [view, viewMode, preview])
 
   const assistant = useAiAssistant(view, places)
@@ -207,8 +210,8 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     viewMode,
     onViewModeChange: (mode: MarkdownViewMode) => {
       const edge = sheet.current?.getBoundingClientRect().top ?? 0
-      if (view)
-        top.current = viewMode === 'preview' && preview ? findPositionAbove(preview, edge + 1) : findVisibleTop(view)
+      if (viewMode === 'preview') left.current.top = preview ? findPositionAbove(preview, edge + 1) : 0
+      else if (view) left.current = { top: findVisibleTop(view), hasFocus: view.hasFocus }
       chooseLive(mode === 'live')
       setChosenMode(mode === 'live' ? 'source' : mode)
     },
