@@ -47,6 +47,10 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
   const isLive = controller.isShared && presence.isConnected
   const room = (isTouched ? roomForAll.touch : roomForAll.mouse) + (isLive ? roomForLiveBadge : 0)
   const isNarrow = useIsNarrow(bar, room)
+  const moveTo = (notebookId: string) => {
+    setPickerOpen(false)
+    void actions.moveTo(notebookId)
+  }
   return (
     <header
       ref={bar}
@@ -72,22 +76,10 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
       >
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside have the focus */}
         <div onKeyDown={moveByArrow}>
-          <NotebookSuggestions
-            note={note}
-            onSelect={(notebookId) => {
-              setPickerOpen(false)
-              void actions.moveTo(notebookId)
-            }}
-          />
+          <NotebookSuggestions note={note} onSelect={moveTo} />
           <p className="ui-caption px-2.5 py-1.5">{t('editor.moveToLabel')}</p>
           <ScrollArea className="max-h-[min(60dvh,420px)]">
-            <NotebookChoices
-              note={note}
-              onSelect={(notebookId) => {
-                setPickerOpen(false)
-                void actions.moveTo(notebookId)
-              }}
-            />
+            <NotebookChoices note={note} onSelect={moveTo} />
           </ScrollArea>
         </div>
       </Popover>
