@@ -75,7 +75,7 @@ export function Figures({ items }: { items: readonly { label: string; value: Rea
   return (
     <dl className="grid grid-cols-2 gap-y-4 sm:flex sm:divide-x sm:divide-line">
       {items.map(({ label, value, isWarning }) => (
-        <div key={label} className="min-w-0 px-3.5 first:pl-0 max-sm:px-0">
+        <div key={label} className="min-w-0 px-3.5 first:pl-0 max-sm:px-0 sm:not-last:shrink-0">
           <dt className="text-tertiary text-xs">{label}</dt>
           <dd className={clsx('mt-1 truncate font-semibold text-lg tabular-nums', isWarning && 'text-warning')}>
             {value}
