@@ -153,6 +153,7 @@ it('a click in the live preview puts the caret at the clicked letter, and other 
     'start',
     '## A heading',
     'Tom &amp; Jerry, **bold** and [link](https://example.org/words) then words',
+    '- [ ] peel',
     '- pear\n- plum ==ripe== juice\n  - nested',
     '> quoted\n> lines',
     '| a | 1 |\n| - | - |\n| 1 |  |\n| 1 | cell |',
@@ -203,6 +204,10 @@ it('a click in the live preview puts the caret at the clicked letter, and other 
   // The block that was clicked last shows its source.
   await typeAt('A heading', 4, '## A he')
   await typeAt('Jerry,', 2, '&amp; Je')
+  // Ticking a box leaves the caret where it is.
+  await block.getByRole('checkbox').click()
+  await page.keyboard.type('!')
+  expected = expected.replace('&amp; Je§', '&amp; Je§!').replace('[ ] peel', '[x] peel')
   await typeAt('juice', 3, '== jui')
   await typeAt('bold', 2, '**bo')
   await typeAt('nested', 3, '- nes')

@@ -161,6 +161,8 @@ function Input({ node, type, checked, ...rest }: Props<'input'>) {
       aria-labelledby={id}
       checked={!!checked}
       disabled={!canChange}
+      // Keeps the focus in the text, so that writing goes on and Ctrl+Z works.
+      onMouseDown={(event) => event.preventDefault()}
       onChange={(event) => position !== undefined && onTaskChange?.(position, event.target.checked)}
     />
   )
