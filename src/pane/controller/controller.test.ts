@@ -630,6 +630,20 @@ describe('unsent text of a note that other users have edited', () => {
     await vi.waitFor(() => expect(server.texts().map(wordsOf)).toEqual(['mine, too three!']))
   })
 
+  it('of an earlier visit reaches the server before an older version is restored', async () => {
+    const earlier = await openNote()
+    server.isDown = true
+    await earlier.pane.type('old and new')
+    cleanup()
+    earlier.page.leave()
+
+    const { page, pane } = await openNote()
+    expect(pane.state.activeNote?.content).toBe('old and new')
+    server.isDown = false
+    await act(() => pane.controller.bringToServer())
+    expect([server.texts(), page.loadOfflineQueue()]).toEqual([['old and new'], []])
+  })
+
   it('stays visible while the server announces a newer version without it', async () => {
     const note = rich('n1', inBlocks('a:one b:two'))
     const before = await openPage()

@@ -68,7 +68,7 @@ export function watchPageLeave(): void {
  */
 function mergeAddition(note: Note, askedAt: number): void {
   const session = allSessions().find(({ noteId }) => noteId === note.id)
-  if (!session || session.unsaved || !isNewerNoteVersion(session.note, note)) return
+  if (!session || session.unsaved || isTextQueued(note.id) || !isNewerNoteVersion(session.note, note)) return
   confirmNoteSave(note, askedAt)
   showServerNote(session, note)
 }

@@ -1,6 +1,6 @@
 import type { Note } from '@/api/records'
 import { announce } from '@/lib/events'
-import { clearDraft, confirmNoteSave } from '@/offline'
+import { clearDraft, confirmNoteSave, isTextQueued, sendWaitingNotes } from '@/offline'
 import { settle } from './leave'
 import { showServerNote } from './remote'
 import { saveAgain } from './save'
@@ -13,7 +13,9 @@ export async function bringToServer(session: NoteSession): Promise<void> {
   await settle(session)
   if (session.shared?.isDirty) await session.shared.sendWords()
   const isSaved = await saveAgain(session, { mayBeQueued: true })
-  if (!isSaved || readUncommittedText(session) || session.shared?.isDirty) {
+  // Text of an earlier visit may be queued without counting as unsaved here.
+  if (isSaved && isTextQueued(session.noteId)) await sendWaitingNotes()
+  if (!isSaved || isTextQueued(session.noteId) || readUncommittedText(session) || session.shared?.isDirty) {
     throw new Error('The text has not reached the server')
   }
 }
