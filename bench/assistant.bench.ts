@@ -4,7 +4,7 @@ import { load } from 'sqlite-vec'
 import { createWords } from '../server/ai/evidence/words'
 import { indexFile } from '../server/ai/index/store'
 import { startTestProvider } from '../server/ai/testProvider'
-import { startTestServer, type Visitor } from '../server/tests/testServer'
+import { startTestServer, type TestClient } from '../server/tests/testServer'
 import type { AiReliableStatus, Note } from '../src/api/records'
 import type { BenchRow } from './run'
 
@@ -52,7 +52,7 @@ export async function rows(): Promise<BenchRow[]> {
   }
 }
 
-async function evidence(user: Visitor, folder: string, url: string, key: string): Promise<BenchRow> {
+async function evidence(user: TestClient, folder: string, url: string, key: string): Promise<BenchRow> {
   const db = new SqliteDatabase(join(folder, 'sorna-note.db'))
   load(db)
   db.prepare('ATTACH ? AS vectors').run(join(folder, indexFile))
@@ -89,14 +89,14 @@ async function evidence(user: Visitor, folder: string, url: string, key: string)
 }
 
 /** Without a model, the answer is the evidence. */
-const ask = (user: Visitor) =>
+const ask = (user: TestClient) =>
   user.fetch('/api/ai/ask', {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ question: question }),
+    body: JSON.stringify({ question }),
   })
 
-async function savesOf(user: Visitor, { id, version }: Note): Promise<number> {
+async function savesOf(user: TestClient, { id, version }: Note): Promise<number> {
   const times: number[] = []
   for (let round = 0; round < rounds * 5; round += 1) {
     const text = `Saved ${version + round} times, ${words.join(' ')}`
@@ -106,7 +106,7 @@ async function savesOf(user: Visitor, { id, version }: Note): Promise<number> {
   return middle(times)
 }
 
-async function statusUntil(user: Visitor, isReached: (index: AiReliableStatus['index']) => boolean): Promise<void> {
+async function statusUntil(user: TestClient, isReached: (index: AiReliableStatus['index']) => boolean): Promise<void> {
   while (true) {
     const { index } = (await user.ask<AiReliableStatus>('/user-preferences/ai-reliable/status')).body
     if (isReached(index)) return

@@ -12,7 +12,7 @@ import { createAuth, type UserRow } from '../server/rights/auth'
 import { createSecrets } from '../server/rights/secrets'
 import { createGate } from '../server/scheduling/gate'
 import { createScheduler } from '../server/scheduling/scheduler'
-import { startTestServer, type Visitor } from '../server/tests/testServer'
+import { startTestServer, type TestClient } from '../server/tests/testServer'
 import type { BenchRow } from './run'
 
 const noteCount = 10_000
@@ -47,7 +47,7 @@ export async function rows(): Promise<BenchRow[]> {
     })
 
     // The member sees fewer of them: what counts is the time for each note.
-    const count = async (visitor: Visitor) =>
+    const count = async (visitor: TestClient) =>
       (await visitor.ask<NoteListItem[]>(`/notes?workspaceId=${workspaceId}`)).body.length
     const share = (await count(member)) / (await count(owner))
     const list = { ours: [] as number[], bare: [] as number[] }
@@ -126,7 +126,7 @@ async function tellingPages(db: Database, dataFolder: string, workspaceId: strin
   }
 }
 
-const idOf = ({ token }: Visitor): string =>
+const idOf = ({ token }: TestClient): string =>
   JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString()).userId
 
 async function timeOf(work: () => unknown): Promise<number> {

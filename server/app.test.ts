@@ -8,13 +8,13 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
 import { serverArguments } from '../scripts/joinServer.mjs'
-import { startTestServer, type TestServer, type Visitor } from './tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from './tests/testServer'
 
 const clientFolder = mkdtempSync(join(tmpdir(), 'sorna-client-'))
 const script = (name: string) => `<script type="module" crossorigin src="./assets/${name}"></script>`
 const clientPage = `<title>page</title>${script('runtime-0.js')}${script('main-1a2b.js')}`
 let server: TestServer
-let admin: Visitor
+let admin: TestClient
 
 beforeAll(async () => {
   mkdirSync(join(clientFolder, 'assets'))
@@ -31,13 +31,13 @@ afterAll(async () => {
   await rm(clientFolder, { recursive: true })
 })
 
-async function createNote(writer: Visitor, content = ''): Promise<Note> {
+async function createNote(writer: TestClient, content = ''): Promise<Note> {
   const notebook = (await writer.ask<Notebook[]>('/notebooks')).body[0]
   const body = { id: randomUUID(), notebookId: notebook?.id, title: 'Note', content, contentFormat: 'markdown' }
   return (await writer.ask<Note>('/notes', { method: 'POST', body })).body
 }
 
-async function upload(writer: Visitor, noteId: string, content: BlobPart, name: string, type = '') {
+async function upload(writer: TestClient, noteId: string, content: BlobPart, name: string, type = '') {
   const form = new FormData()
   form.append('file', new File([content], name, { type }))
   form.append('noteId', noteId)
@@ -117,7 +117,7 @@ it('keeps files for those who may read a note that names them', async () => {
 
   const stranger = await server.register('stranger')
   const theirs = await createNote(stranger, `![](${file.url})`)
-  const statusFor = async (visitor: Visitor, path: string) => (await visitor.fetch(path)).status
+  const statusFor = async (visitor: TestClient, path: string) => (await visitor.fetch(path)).status
   expect(await statusFor(admin, file.url)).toBe(200)
   expect(await statusFor(server.visitor(), file.url)).toBe(404)
   expect(await statusFor(stranger, file.url)).toBe(404)

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { PresenceUser } from '@/api/realtime'
 import type { MindMap, Note } from '@/api/records'
-import { startTestServer, type TestServer, type Visitor } from './tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from './tests/testServer'
 
 let server: TestServer
 beforeAll(async () => {
@@ -47,7 +47,7 @@ it('reports changes of mind maps and moments only to permitted users, without th
     await server.register('emil'),
     await server.register('finn'),
   ]
-  const post = async <T>(visitor: Visitor, path: string, body: object) =>
+  const post = async <T>(visitor: TestClient, path: string, body: object) =>
     (await visitor.ask<T>(path, { method: 'POST', body })).body
   const { id: workspaceId } = await post<{ id: string }>(dora, '/workspaces', { name: 'Garden' })
   const { code } = await post<{ code: string }>(dora, `/workspaces/${workspaceId}/invites`, { role: 'viewer' })

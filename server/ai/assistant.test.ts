@@ -2,12 +2,12 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import type { AiProfile, AiReference, Note, Notebook } from '@/api/records'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import { startTestProvider, type TestProvider } from './testProvider'
 
 let server: TestServer
 let provider: TestProvider
-let admin: Visitor
+let admin: TestClient
 
 const post = (body: object) => ({ method: 'POST', body })
 const put = (body: object) => ({ method: 'PUT', body })
@@ -32,10 +32,10 @@ beforeEach(() => {
   provider.refusal = undefined
 })
 
-const enterProvider = (visitor: Visitor) =>
+const enterProvider = (visitor: TestClient) =>
   visitor.ask<{ profile: AiProfile }>('/user-preferences/ai-profiles', post(form(provider.url, provider.key)))
 
-async function stream(visitor: Visitor, path: string, body: object, language = 'en', more = {}) {
+async function stream(visitor: TestClient, path: string, body: object, language = 'en', more = {}) {
   const headers = { 'Content-Type': 'application/json', 'Accept-Language': language, ...more }
   const answer = await visitor.fetch(`/api${path}`, { method: 'POST', headers, body: JSON.stringify(body) })
   const text = await answer.text().catch(() => 'broken line')
@@ -46,7 +46,7 @@ async function stream(visitor: Visitor, path: string, body: object, language = '
   return { status: answer.status, text, events, said: message, named }
 }
 
-async function write(visitor: Visitor, title: string, contentText: string, fields: object = {}): Promise<Note> {
+async function write(visitor: TestClient, title: string, contentText: string, fields: object = {}): Promise<Note> {
   const body = { title, content: contentText, contentText, contentFormat: 'markdown', ...fields }
   return (await visitor.ask<Note>('/notes', post(body))).body
 }
@@ -251,7 +251,7 @@ it('never uses unreadable, trashed or locked notes', async () => {
   await owner.ask(`/notes/${trashed.id}`, put({ isTrashed: 1 }))
   await write(owner, `${word} open`, 'Seen in May.')
   await owner.ask(`/knowledge-tree/nodes/notebook:${locked.id}/password`, put({ newPassword: 'four-words' }))
-  const ask = async (visitor: Visitor, question = word) =>
+  const ask = async (visitor: TestClient, question = word) =>
     (await stream(visitor, '/user-preferences/ai-reliable/ask', { question })).text
   for (const question of [word, 'what is new']) {
     const answer = await ask(owner, question)

@@ -3,12 +3,12 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { BackgroundJob, Note, Notebook } from '@/api/records'
 import type { BatchCounts, NotebookSuggestion } from '@/api/routes/ai'
 import type { SuggestedSubtask, Task } from '@/api/routes/tasks'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import { startTestProvider, type TestProvider } from './testProvider'
 
 let server: TestServer
 let provider: TestProvider
-let admin: Visitor
+let admin: TestClient
 
 const post = (body: object) => ({ method: 'POST', body })
 

@@ -23,11 +23,11 @@ import type { Attachment, BackgroundJob, Note, Notebook } from '@/api/records'
 import type { BackupEntry, BackupRestorePlan } from '@/api/routes/admin'
 import { openZip } from '../files/zip'
 import { defaultAdminPassword } from '../services'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import { encode, openNote } from '../tests/testSharedNotes'
 
 let server: TestServer
-let admin: Visitor
+let admin: TestClient
 beforeEach(async () => {
   server = await startTestServer()
   admin = await server.signIn()

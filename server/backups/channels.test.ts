@@ -9,10 +9,10 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { BackgroundJob } from '@/api/records'
 import type { AttachmentStorageConfig, BackupEntry, BackupStatus, SmtpSettings, WebDavConfig } from '@/api/routes/admin'
 import { defaultAdminPassword } from '../services'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
-let admin: Visitor
+let admin: TestClient
 const closing: (() => void)[] = []
 beforeEach(async () => {
   server = await startTestServer()

@@ -6,11 +6,11 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
 import type { ExportedNote, MarkdownExportJob } from '@/api/routes/transfer'
 import { openDatabase } from '../data/db'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
-let owner: Visitor
-let reader: Visitor
+let owner: TestClient
+let reader: TestClient
 
 beforeAll(async () => {
   server = await startTestServer()
@@ -19,7 +19,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-const post = <T>(visitor: Visitor, path: string, body: object) => visitor.ask<T>(path, { method: 'POST', body })
+const post = <T>(visitor: TestClient, path: string, body: object) => visitor.ask<T>(path, { method: 'POST', body })
 
 async function upload(noteId: string, name: string, type: string): Promise<Attachment> {
   const form = new FormData()
@@ -28,7 +28,7 @@ async function upload(noteId: string, name: string, type: string): Promise<Attac
   return (await owner.fetch('/api/attachments', { method: 'POST', body: form })).json()
 }
 
-async function packed(visitor: Visitor, body: object) {
+async function packed(visitor: TestClient, body: object) {
   const started = await post<{ job: MarkdownExportJob }>(visitor, '/export/markdown-package/jobs', body)
   if (started.status !== 200) return { status: started.status }
   let { job } = started.body
@@ -167,7 +167,7 @@ it('lists the notes of a folder and its subfolders, except locked ones', async (
   ]) {
     await post(owner, '/notes', { notebookId, title })
   }
-  const titles = async (visitor: Visitor, query: string) => {
+  const titles = async (visitor: TestClient, query: string) => {
     const { status, body, headers } = await visitor.ask<ExportedNote[]>(`/export/notes${query}`)
     return status === 200 ? [...body.map(({ title }) => title).sort(), headers.get('x-locked-notes')] : status
   }

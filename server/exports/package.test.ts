@@ -4,10 +4,10 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook, Tag } from '@/api/records'
 import { type Archive, openZip } from '../files/zip'
 import { fileName, lists, type PackageFile, type PackageManifest, type PackageNote } from '../packageFormat'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
-let ann: Visitor
+let ann: TestClient
 const archives: Archive[] = []
 
 beforeAll(async () => {

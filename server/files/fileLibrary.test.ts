@@ -5,13 +5,13 @@ import type { OrphanCleanup } from '@/api/routes/admin'
 import type { FileDetails, FileListPage, FileStats, LibraryFile } from '@/api/routes/files'
 import { openDatabase } from '../data/db'
 import { fetchExternal } from '../network/fetchExternal'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import type { Database } from '../types'
 
 let server: TestServer
 let db: Database
-let ann: Visitor
-let ben: Visitor
+let ann: TestClient
+let ben: TestClient
 let note: Note
 
 const pixel = Buffer.from(
@@ -32,7 +32,7 @@ afterAll(async () => {
   await server.close()
 })
 
-async function upload(by: Visitor, path: string, name: string, fields: Record<string, string> = {}) {
+async function upload(by: TestClient, path: string, name: string, fields: Record<string, string> = {}) {
   const form = new FormData()
   for (const [field, value] of Object.entries(fields)) form.append(field, value)
   form.append('file', new File([pixel], name, { type: 'image/png' }))
@@ -46,7 +46,7 @@ async function write(content: string): Promise<void> {
   expect((await ann.ask(`/notes/${note.id}`, { method: 'PUT', body })).status).toBe(200)
 }
 
-const list = async (by: Visitor, query = '') => (await by.ask<FileListPage>(`/files?${query}`)).body
+const list = async (by: TestClient, query = '') => (await by.ask<FileListPage>(`/files?${query}`)).body
 const age = (id: string, days: number) =>
   db
     .prepare(`UPDATE attachments SET createdAt = datetime('now', ?), freeSince = NULL WHERE id = ?`)
@@ -94,7 +94,7 @@ it('lists a pasted picture with its note, and only cleans up unused files after 
 it('lists the tasks and moments that show a file, and reports that there are uses hidden from the user', async () => {
   const { file } = await upload(ann, '/files/upload', 'roof.png')
   const { id } = file
-  const usesFor = async (by: Visitor) => {
+  const usesFor = async (by: TestClient) => {
     const { references, otherUses, hasHiddenUses } = (await by.ask<FileDetails>(`/files/${id}`)).body
     return [references?.length, otherUses?.map(({ kind, text }) => `${kind} ${text}`), hasHiddenUses]
   }

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
 import type { FileStats } from '@/api/routes/files'
 import { defaultAdminPassword, type Services } from '../services'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import type { createFileMover } from './fileMover'
 
 /** A bucket in memory. */
@@ -28,7 +28,7 @@ const bucket = createServer((request, response) => {
 })
 
 let server: TestServer
-let admin: Visitor
+let admin: TestClient
 let endpoint: string
 
 const { spy } = vi.hoisted(() => ({ spy: { services: undefined as unknown } }))

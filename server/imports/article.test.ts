@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import type { UrlImportAnswer } from '@/api/routes/transfer'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import { readArticlePage } from './articlePage'
 
 const host = 'https://mp.weixin.qq.com'
@@ -34,7 +34,7 @@ vi.mock('../network/webPictures', () => ({
 }))
 
 let server: TestServer
-let admin: Visitor
+let admin: TestClient
 
 beforeAll(async () => {
   server = await startTestServer()

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ImageLocalizationJob, ImageLocalizationScan } from '@/api/imageLocalization'
 import type { ContentFormat, Note } from '@/api/records'
 import { invalid } from '../httpError'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import { remotePictures, replacePictures } from './pictureAddresses'
 
 const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
@@ -20,7 +20,7 @@ vi.mock('../network/webPictures', () => ({
 }))
 
 let server: TestServer
-let admin: Visitor
+let admin: TestClient
 
 beforeAll(async () => {
   server = await startTestServer()

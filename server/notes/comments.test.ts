@@ -4,12 +4,12 @@ import type { Note } from '@/api/records'
 import type { NewNoteComment, NoteComment } from '@/api/routes/sharing'
 import { openDatabase } from '../data/db'
 import { deleteAccount } from '../data/ownedTables'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import type { Database } from '../types'
 
 let server: TestServer
 let db: Database
-let ann: Visitor
+let ann: TestClient
 let note: Note
 
 beforeAll(async () => {
@@ -25,7 +25,7 @@ afterAll(async () => {
 
 const userId = (name: string) => db.prepare('SELECT id FROM users WHERE username = ?').pluck().get(name) as string
 
-async function invite(name: string, right: string): Promise<Visitor> {
+async function invite(name: string, right: string): Promise<TestClient> {
   const visitor = await server.register(name)
   const grant = "INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES (?, ?, 'member', ?, '')"
   db.prepare(grant).run(`note:${note.id}`, userId(name), right)
@@ -33,8 +33,8 @@ async function invite(name: string, right: string): Promise<Visitor> {
 }
 
 const path = () => `/shares/note/${note.id}/comments`
-const list = async (visitor: Visitor) => (await visitor.ask<NoteComment[]>(path())).body
-const add = (visitor: Visitor, comment: Partial<NewNoteComment>) =>
+const list = async (visitor: TestClient) => (await visitor.ask<NoteComment[]>(path())).body
+const add = (visitor: TestClient, comment: Partial<NewNoteComment>) =>
   visitor.ask<NoteComment>(path(), { method: 'POST', body: comment })
 
 it('creates a comment once when it is sent again, and never replaces another user’s comment with the same id', async () => {
@@ -72,7 +72,7 @@ it('checks the rights to write, resolve and delete comments', async () => {
   const reply = (await add(writer, { content: 'Yes.', parentId: thread.id, anchorData: '{}' })).body
   expect(reply).toMatchObject({ parentId: thread.id, anchorData: null })
 
-  const change = (visitor: Visitor, method: string, comment: NoteComment, end = '', body?: object) =>
+  const change = (visitor: TestClient, method: string, comment: NoteComment, end = '', body?: object) =>
     visitor.ask<NoteComment>(`${path()}/${comment.id}${end}`, { method, body })
   for (const visitor of [reader, commenter, writer]) {
     expect((await change(visitor, 'PATCH', thread, '/resolve')).status).toBe(403)

@@ -3,7 +3,7 @@ import SqliteDatabase from 'better-sqlite3'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import * as Y from 'yjs'
 import type { Note } from '@/api/records'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import { openNote, slowChange } from '../tests/testSharedNotes'
 import { isFastToApply } from './documentTrials'
 
@@ -82,7 +82,7 @@ it('tries out all other updates: invalid and incomplete ones, and insertions amo
 })
 
 let server: TestServer
-let ann: Visitor
+let ann: TestClient
 
 beforeAll(async () => {
   server = await startTestServer()

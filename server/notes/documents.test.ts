@@ -10,7 +10,7 @@ import type { Attachment, Note } from '@/api/records'
 import type { YjsExchange } from '@/api/routes/notes'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { startServer } from '../restartable'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import { decode, encode, openNote } from '../tests/testSharedNotes'
 
 vi.mock(import('@/content/markdownToPlainText'), async (load) => {
@@ -23,8 +23,8 @@ vi.mock(import('@/content/markdownToPlainText'), async (load) => {
 })
 
 let server: TestServer
-let ann: Visitor
-let ben: Visitor
+let ann: TestClient
+let ben: TestClient
 let benId: string
 
 beforeAll(async () => {

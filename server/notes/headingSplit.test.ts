@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, NoteListItem, NoteSplitRequest, NoteSplitResult } from '@/api/records'
 import type { NoteComment } from '@/api/routes/sharing'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
-let ann: Visitor
+let ann: TestClient
 
 beforeAll(async () => {
   server = await startTestServer()

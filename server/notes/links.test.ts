@@ -5,12 +5,12 @@ import type { KnowledgeGraph, NoteBlock } from '@/api/routes/blocks'
 import type { NoteBacklink, NoteHeading } from '@/api/routes/notes'
 import { noteLinkRel } from '@/content/noteLink'
 import { openDatabase } from '../data/db'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import type { Database } from '../types'
 
 let server: TestServer
 let db: Database
-let ann: Visitor
+let ann: TestClient
 
 beforeAll(async () => {
   server = await startTestServer()

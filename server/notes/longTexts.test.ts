@@ -4,10 +4,10 @@ import type { Note, SearchHit } from '@/api/records'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { hashMarkdownBlock } from '@/content/markdownBlocks'
 import { openDatabase } from '../data/db'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
-let admin: Visitor
+let admin: TestClient
 
 beforeAll(async () => {
   server = await startTestServer()

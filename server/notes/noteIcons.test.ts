@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import { openDatabase } from '../data/db'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
-let owner: Visitor
-let reader: Visitor
+let owner: TestClient
+let reader: TestClient
 let note: Note
 
 beforeAll(async () => {
@@ -18,10 +18,10 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-const put = (visitor: Visitor, icon: unknown) =>
+const put = (visitor: TestClient, icon: unknown) =>
   visitor.ask(`/user-preferences/note-icons/${note.id}`, { method: 'PUT', body: { icon } })
 
-const iconsOf = async (visitor: Visitor) =>
+const iconsOf = async (visitor: TestClient) =>
   (await visitor.ask<{ icons: object }>(`/user-preferences/note-icons?ids=${note.id},x,${note.id}`)).body.icons
 
 async function share(isShared: boolean): Promise<void> {

@@ -1,19 +1,19 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook, SearchHit, Tag, User } from '@/api/records'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 /* Link search and tags use the space of the open note, not the space that the reader is in. */
 
 let server: TestServer
 /** Owns a private folder, shares one below it with Ben, and is in a workspace with him. */
-let ann: Visitor
-let ben: Visitor
+let ann: TestClient
+let ben: TestClient
 let team: string
 let shared: Note
 let hidden: Note
 let teams: Note
 
-const post = async <T>(visitor: Visitor, path: string, body: object = {}) =>
+const post = async <T>(visitor: TestClient, path: string, body: object = {}) =>
   (await visitor.ask<T>(path, { method: 'POST', body })).body
 
 beforeAll(async () => {
@@ -29,7 +29,7 @@ beforeAll(async () => {
   await post(ann, `/notebooks/${travel.id}/members`, { userId: benId, role: 'editor' })
   const plans = await post<Notebook>(ann, '/notebooks', { name: 'Plans', workspaceId: team })
   const own = await post<Notebook>(ben, '/notebooks', { name: 'Own' })
-  const note = (visitor: Visitor, notebookId: string, title: string) =>
+  const note = (visitor: TestClient, notebookId: string, title: string) =>
     post<Note>(visitor, '/notes', { title, notebookId, contentFormat: 'markdown' })
   shared = await note(ann, travel.id, 'Train to Rome')
   hidden = await note(ann, secret.id, 'Train for two')
@@ -39,7 +39,7 @@ beforeAll(async () => {
 afterAll(() => server.close())
 
 it('suggests link targets from the note’s workspace or, in a shared folder, the notes that the reader sees there', async () => {
-  const foundBeside = async (visitor: Visitor, { id }: Note) =>
+  const foundBeside = async (visitor: TestClient, { id }: Note) =>
     (await visitor.ask<SearchHit[]>(`/search?q=train&noteId=${id}`)).body.map(({ title }) => title).sort()
   expect(await foundBeside(ben, teams)).toEqual(['Train the team'])
   expect(await foundBeside(ben, shared)).toEqual(['Train to Rome'])
@@ -48,7 +48,7 @@ it('suggests link targets from the note’s workspace or, in a shared folder, th
 })
 
 it('creates tags on a shared note in its owner’s space, and hides the owner’s other tags', async () => {
-  const tags = async (visitor: Visitor, query = '') =>
+  const tags = async (visitor: TestClient, query = '') =>
     (await visitor.ask<Tag[]>(`/tags${query}`)).body.map(({ name }) => name)
   const own = await post<Tag>(ann, '/tags', { name: 'divorce' })
   const abroad = await post<Tag>(ben, '/tags', { name: 'abroad', noteId: shared.id })

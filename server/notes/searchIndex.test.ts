@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, SearchHit } from '@/api/records'
 import { openDatabase } from '../data/db'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import { indexPendingNotes } from './searchIndex'
 
 let server: TestServer
-let admin: Visitor
+let admin: TestClient
 
 beforeAll(async () => {
   server = await startTestServer()

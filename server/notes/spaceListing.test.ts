@@ -6,7 +6,7 @@ import { applyListing, listedNotebooks } from '@/api/spaceListing'
 import { noteLinkRel } from '@/content/noteLink'
 import { ownNodes, sharedNodes } from '@/tree/listedNodes'
 import type { KnowledgeTreeNode } from '@/tree/model'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
 beforeAll(async () => {
@@ -22,7 +22,7 @@ class Reader {
   last: ListingAnswer | undefined
 
   constructor(
-    readonly user: Visitor,
+    readonly user: TestClient,
     readonly space = 'personal',
   ) {}
 
@@ -93,12 +93,12 @@ const dice = (seed: number) => () => {
 
 it('stays equal to trees and lists through random changes, for users with different rights', async () => {
   const [ada, ben, cleo] = await Promise.all([server.register('ada'), server.register('ben'), server.register('cleo')])
-  const make = async <T>(user: Visitor, path: string, body: object) =>
+  const make = async <T>(user: TestClient, path: string, body: object) =>
     (await user.ask<T & { id: string }>(path, { method: 'POST', body })).body
   const team = await make<{ id: string }>(ada, '/workspaces', { name: 'Team' })
   const invite = await make<{ code: string }>(ada, `/workspaces/${team.id}/invites`, { role: 'editor' })
   await make(ben, '/workspaces/join', { code: invite.code })
-  const idOf = async (user: Visitor) => (await user.ask<{ id: string }>('/me')).body.id
+  const idOf = async (user: TestClient) => (await user.ask<{ id: string }>('/me')).body.id
   const [benId, cleoId] = [await idOf(ben), await idOf(cleo)]
   const readers = [new Reader(ada, team.id), new Reader(ben, team.id), new Reader(ada), new Reader(cleo)]
 

@@ -3,14 +3,14 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
 import { groupTreeChildren, type KnowledgeTreeNode, listTreeRows } from '@/tree/model'
 import { openDatabase } from '../data/db'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import type { Database } from '../types'
 import { maxDepth } from './tree'
 
 let server: TestServer
 let db: Database
-let ann: Visitor
-let bob: Visitor
+let ann: TestClient
+let bob: TestClient
 
 beforeAll(async () => {
   server = await startTestServer()
@@ -23,7 +23,7 @@ afterAll(async () => {
   await server.close()
 })
 
-const idOf = (visitor: Visitor) =>
+const idOf = (visitor: TestClient) =>
   JSON.parse(Buffer.from(visitor.token.split('.')[1] ?? '', 'base64url').toString()).userId as string
 
 /** Inserts nested folders, with nested notes in the last one. Deeper than the limit, as in old databases. */
@@ -49,7 +49,7 @@ function growBranch(name: string, depth: number, notes: number): void {
   }).immediate()
 }
 
-const change = (visitor: Visitor, method: string, node: string, parentId?: string) =>
+const change = (visitor: TestClient, method: string, node: string, parentId?: string) =>
   visitor.ask(`/knowledge-tree/nodes/${encodeURIComponent(node)}${parentId ? '/move' : ''}`, {
     method,
     body: { parentId },
@@ -100,7 +100,7 @@ it('enforces the maximum depth for moved and imported nodes', async () => {
 
 it('creates a folder with the id that the client has chosen, unless it is taken', async () => {
   const id = randomUUID()
-  async function create(visitor: Visitor, title: string): Promise<KnowledgeTreeNode> {
+  async function create(visitor: TestClient, title: string): Promise<KnowledgeTreeNode> {
     const body = { id, title, nodeType: 'folder', parentId: null }
     return (await visitor.ask<KnowledgeTreeNode>('/knowledge-tree/nodes', { method: 'POST', body })).body
   }

@@ -2,14 +2,14 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import type { Attachment, Note } from '@/api/records'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { openDatabase, transactionOf } from '../data/db'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import type { Database } from '../types'
 import { findNote } from './notes'
 import { beginVersion } from './versions'
 
 let server: TestServer
 let db: Database
-let ann: Visitor
+let ann: TestClient
 
 beforeAll(async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
@@ -161,8 +161,8 @@ it('shows a picture that was removed from the note only to users who may write, 
   const reader = await invite('reader', 'comment')
   const writer = await invite('writer', 'write')
   const photo = await upload()
-  const seen = async (by: Visitor) => (await by.fetch(`/api/attachments/${photo.id}`)).status
-  const addresses = async (by: Visitor) => {
+  const seen = async (by: TestClient) => (await by.fetch(`/api/attachments/${photo.id}`)).status
+  const addresses = async (by: TestClient) => {
     const path = `/attachments/access/urls?noteId=${note.id}`
     return Object.keys((await by.ask<{ urls: object }>(path)).body.urls)
   }

@@ -6,10 +6,10 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
 import { openDatabase } from '../data/db'
 import { anyFile, formWith } from '../tests/posts/post'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
-let ann: Visitor
+let ann: TestClient
 beforeAll(async () => {
   server = await startTestServer()
   ann = await server.register('ann')
@@ -69,7 +69,7 @@ it('runs again after the same user has changed the created resource, but not aft
   const headers = { 'X-Request-Key': randomUUID() }
   const body = { title: 'Water the beds', workspaceId }
   const add = async () => (await ann.ask<{ id: string }>('/tasks', { method: 'POST', body, headers })).body.id
-  const change = (user: Visitor, fields: object) => user.ask(`/tasks/${first}`, { method: 'PUT', body: fields })
+  const change = (user: TestClient, fields: object) => user.ask(`/tasks/${first}`, { method: 'PUT', body: fields })
   const first = await add()
   expect((await change(dan, { description: 'Twice a week' })).status).toBe(200)
   expect(await add()).toBe(first)

@@ -4,7 +4,7 @@ import type { NoteSplitResult, User } from '@/api/records'
 import type { NotebookPublication } from '@/api/routes/publication'
 import { openDatabase } from '../data/db'
 import { make } from '../tests/posts/post'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import type { Database } from '../types'
 
 /*
@@ -13,7 +13,7 @@ import type { Database } from '../types'
  */
 
 interface Case {
-  user?: Visitor
+  user?: TestClient
   path: string
   body?: object
   /** Sent by another user who may do that. */
@@ -24,9 +24,9 @@ interface Case {
 
 let server: TestServer
 let db: Database
-let ann: Visitor
-let ben: Visitor
-let cleo: Visitor
+let ann: TestClient
+let ben: TestClient
+let cleo: TestClient
 let cleoId: string
 let team: string
 

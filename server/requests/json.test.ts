@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import { createJsonMeter, parseJson } from './json'
 
 const many = `[${'{},'.repeat(1_000_000)}{}]`
@@ -28,7 +28,7 @@ it('counts values correctly wherever the text is divided', () => {
 })
 
 let server: TestServer
-let ann: Visitor
+let ann: TestClient
 
 beforeAll(async () => {
   server = await startTestServer()

@@ -4,7 +4,7 @@ import type { PersonalAccessToken } from '@/api/routes/accounts'
 import type { NotebookPublication } from '@/api/routes/publication'
 import type { NotebookShareLink, NoteShare } from '@/api/routes/sharing'
 import { listRoutes } from '../tests/testRoutes'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 /*
  * If two users change the same permission, the second save is refused. Each route that changes rights must be listed here,
@@ -12,8 +12,8 @@ import { startTestServer, type TestServer, type Visitor } from '../tests/testSer
  */
 
 let server: TestServer
-let ann: Visitor
-let ben: Visitor
+let ann: TestClient
+let ben: TestClient
 let benId: string
 
 const send = <T>(method: string, path: string, body: object) => ann.ask<T & { code?: string }>(path, { method, body })

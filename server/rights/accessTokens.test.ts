@@ -5,13 +5,13 @@ import type { Note, Notebook, Tag } from '@/api/records'
 import { openDatabase } from '../data/db'
 import { openZip } from '../files/zip'
 import { lists } from '../packageFormat'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import { type Database, tokenScopes } from '../types'
 import { createTokenText, hashToken } from './accessTokens'
 
 let server: TestServer
 let db: Database
-let user: Visitor
+let user: TestClient
 
 beforeAll(async () => {
   server = await startTestServer()
@@ -27,7 +27,7 @@ async function createToken(
   id: string,
   scopes: string[],
   ending: { expiresAt?: string; revokedAt?: string; resourceMode?: 'restricted' } = {},
-): Promise<Visitor> {
+): Promise<TestClient> {
   const token = createTokenText()
   const userId = (await user.ask<{ id: string }>('/me')).body.id
   db.prepare(
@@ -120,7 +120,7 @@ it('exports and imports no members with a token, and exports only its folders', 
   db.prepare("INSERT INTO access_token_notebooks VALUES ('packer', ?, '', 'write', 1)").run(garden.id)
   const forAll = await createToken('archivist', [...tokenScopes])
   const mappings = { [(await user.ask<{ id: string }>('/me')).body.id]: outsider }
-  const importPackage = async (program: Visitor, target: string, form = new FormData()) => {
+  const importPackage = async (program: TestClient, target: string, form = new FormData()) => {
     form.append('file', file, 'team.sorna.zip')
     const path = `/api/export/import/sorna-package?workspaceId=${workspaceId}&${target}`
     return program.fetch(path, { method: 'POST', body: form })

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { TwoFactorSetup } from '@/api/routes/accounts'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import { codeAt, currentStep } from './secondFactor'
 
 let server: TestServer
@@ -9,7 +9,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-const post = <T>(visitor: Visitor, path: string, body?: object, sudoToken = '') =>
+const post = <T>(visitor: TestClient, path: string, body?: object, sudoToken = '') =>
   visitor.ask<T>(`/auth/${path}`, { method: 'POST', body, headers: { 'X-Sudo-Token': sudoToken } })
 
 async function signInWith(code: string) {

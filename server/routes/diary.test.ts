@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { DiaryPost, DiaryPostBody } from '@/api/routes/diary'
 import { addPhoto } from '../tests/saves/moments'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
-let ann: Visitor
+let ann: TestClient
 beforeAll(async () => {
   server = await startTestServer()
   ann = await server.register('ann')

@@ -4,10 +4,10 @@ import type { NoteVersion } from '@/api/routes/sharing'
 import type { FolderSyncImportResult } from '@/api/routes/transfer'
 import { openDatabase } from '../data/db'
 import { pdfWith } from '../tests/testDocuments'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
-let vera: Visitor
+let vera: TestClient
 let folder: Notebook
 
 beforeAll(async () => {

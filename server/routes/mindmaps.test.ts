@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { MindMap, MindMapFolder } from '@/api/records'
 import { openDatabase } from '../data/db'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
-let writer: Visitor
+let writer: TestClient
 beforeAll(async () => {
   server = await startTestServer()
   writer = await server.register('writer')

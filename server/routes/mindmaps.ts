@@ -24,7 +24,7 @@ const fields = `id, userId, workspaceId, title, version, createdAt, updatedAt, s
 /** Mind maps and their folders. A map is always saved as a whole, together with the version it is based on. */
 export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, transaction, realtime }) => {
   const access = everywhere.of('mindmaps')
-  const changesOf = createSaveMerger(db)
+  const mergeSave = createSaveMerger(db)
 
   function requireMap(user: Principal, id: string, right: Right): StoredMap {
     const find = db.prepare(`SELECT ${fields}, data FROM mindmaps WHERE id = ? AND isDeleted = 0`)
@@ -38,9 +38,13 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
   }
 
   function answer(user: Principal, { node: _, ...map }: StoredMap & { node?: null }): MindMap {
-    const held = access.rightsOn(user, { ...map, node: null })
+    const userRights = access.rightsOn(user, { ...map, node: null })
     const isOwn = map.workspaceId === null && map.userId === user.id
-    return { ...map, starred: map.starred === 1, ...(held && !isOwn && { permission: permissionOf(held.right) }) }
+    return {
+      ...map,
+      starred: map.starred === 1,
+      ...(userRights && !isOwn && { permission: permissionOf(userRights.right) }),
+    }
   }
 
   /** Makes open lists of other users reload. */
@@ -91,26 +95,26 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     const { id } = request.params
     return transaction(() => {
       const map = requireMap(user, id, 'write')
-      const input = changesOf(user, `map ${id}`, inputOf(request.body), { title: map.title })
+      const input = mergeSave(user, `map ${id}`, inputOf(request.body), { title: map.title })
       const [title = map.title, data, version] = [titleOf(input), dataOf(input), numberOf(input, 'version')]
-      const isOther = data !== undefined && data !== map.data
+      const isDataChanged = data !== undefined && data !== map.data
       const isRenamed = title !== map.title
-      if (isOther && version !== undefined && version !== map.version) {
+      if (isDataChanged && version !== undefined && version !== map.version) {
         const message = { en: 'Somebody has changed this mind map meanwhile.', zh: '该思维导图已被其他人修改' }
         throw new HttpError(409, 'VERSION_CONFLICT', message, { currentVersion: map.version })
       }
-      if (isOther || isRenamed) {
+      if (isDataChanged || isRenamed) {
         db.prepare('UPDATE mindmaps SET title = ?, data = ?, version = version + ?, updatedAt = ? WHERE id = ?').run(
           title,
           data ?? map.data,
-          isOther ? 1 : 0,
+          isDataChanged ? 1 : 0,
           serverTimestamp(),
           id,
         )
       }
       const saved = requireMap(user, id, 'read')
       afterCommit(db, () => {
-        if (isOther) realtime.publishMindMap({ ...saved, node: null }, user)
+        if (isDataChanged) realtime.publishMindMap({ ...saved, node: null }, user)
         if (isRenamed) showOthers(user, saved)
       })
       return answer(user, saved)

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { MobileBootstrap, Note, Notebook, Tag } from '@/api/records'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
-let vera: Visitor
+let vera: TestClient
 beforeAll(async () => {
   server = await startTestServer()
   vera = await server.register('vera')

@@ -2,10 +2,10 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import * as Y from 'yjs'
 import type { Note } from '@/api/records'
 import type { SubdocumentCommit, SubdocumentManifest } from '@/api/routes/notes'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
-let user: Visitor
+let user: TestClient
 
 beforeAll(async () => {
   server = await startTestServer()

@@ -10,22 +10,22 @@ import type {
   PublicNotebookTree,
 } from '@/api/routes/publication'
 import type { NotebookMember, NotebookShareInfo, NotebookShareLink, NoteComment } from '@/api/routes/sharing'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
-let ann: Visitor
-let ben: Visitor
-let cid: Visitor
+let ann: TestClient
+let ben: TestClient
+let cid: TestClient
 let benId: string
 let folder: Notebook
 let inside: Note
 let beside: Note
 let turn = 0
 
-const post = async <T>(visitor: Visitor, path: string, body: object = {}) =>
+const post = async <T>(visitor: TestClient, path: string, body: object = {}) =>
   (await visitor.ask<T>(path, { method: 'POST', body })).body
 
-const idOf = async (visitor: Visitor) => (await visitor.ask<User>('/me')).body.id
+const idOf = async (visitor: TestClient) => (await visitor.ask<User>('/me')).body.id
 
 beforeAll(async () => {
   server = await startTestServer()
@@ -44,11 +44,11 @@ beforeEach(async () => {
 })
 
 const at = (path: string) => `/notebooks/${folder.id}/${path}`
-const statusOf = async (visitor: Visitor, note: Note) => (await visitor.ask(`/notes/${note.id}`)).status
+const statusOf = async (visitor: TestClient, note: Note) => (await visitor.ask(`/notes/${note.id}`)).status
 const invite = (settings: object = {}) =>
   post<NotebookShareLink>(ann, at('share-link'), { role: 'editor', ...settings })
 
-const joinBy = (visitor: Visitor, token: string) => visitor.ask(`/notebooks/share/${token}/join`, { method: 'POST' })
+const joinBy = (visitor: TestClient, token: string) => visitor.ask(`/notebooks/share/${token}/join`, { method: 'POST' })
 const members = async () =>
   (await ann.ask<{ members: NotebookMember[] }>(at('permission-summary'))).body.members.map(
     ({ username, role, source }) => [username?.slice(0, 3), role, source],
@@ -167,7 +167,7 @@ it('transfers a folder with its tags and files, and closes links that would cont
 })
 
 it('lets people leave a folder without gaining other rights', async () => {
-  const leave = (visitor: Visitor, id: string) => visitor.ask(at(`members/${id}`), { method: 'DELETE' })
+  const leave = (visitor: TestClient, id: string) => visitor.ask(at(`members/${id}`), { method: 'DELETE' })
   await post(ann, at('members'), { userId: benId, role: 'viewer' })
   expect([(await leave(ben, benId)).status, await statusOf(ben, inside)]).toEqual([200, 404])
   expect((await ben.ask<Notebook[]>('/notebooks/shared-with-me')).body).toEqual([])

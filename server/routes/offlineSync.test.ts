@@ -10,13 +10,13 @@ import type {
 import type { Attachment, Note, Notebook, Tag, User } from '@/api/records'
 import { openDatabase, transactionOf } from '../data/db'
 import { forgetOldDeletions } from '../notes/spaceSync'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import type { Database } from '../types'
 
 let server: TestServer
 let db: Database
-let ann: Visitor
-let ben: Visitor
+let ann: TestClient
+let ben: TestClient
 let annId: string
 let benId: string
 let team: string
@@ -57,13 +57,13 @@ const write = (title: string, fields: object = {}) => {
   return post<Note>('/notes', { ...text, notebookId: folder.id, ...fields })
 }
 
-const planFor = async (by: Visitor, after = 0, space = team) =>
+const planFor = async (by: TestClient, after = 0, space = team) =>
   (await by.ask<OfflineSyncPlan>(`/offline-sync/plan?workspaceId=${space}&after=${after}`)).body
 
-const changesFor = async (by: Visitor, after: number, space = team) =>
+const changesFor = async (by: TestClient, after: number, space = team) =>
   (await by.ask<OfflineSyncChangePage>(`/offline-sync/changes?workspaceId=${space}&after=${after}&limit=500`)).body
 
-async function snapshotFor(by: Visitor, limit = 80, space = team): Promise<OfflineNoteItem[]> {
+async function snapshotFor(by: TestClient, limit = 80, space = team): Promise<OfflineNoteItem[]> {
   const items: OfflineNoteItem[] = []
   for (let cursor: string | null = ''; cursor !== null; ) {
     const query: string = `workspaceId=${space}&limit=${limit}&cursor=${cursor}&snapshotSequence=1`
@@ -217,7 +217,7 @@ it('forgets old deletions after all devices have received them, and restarts the
   await ann.ask(`/notes/${note.id}`, { method: 'DELETE' })
   db.prepare("UPDATE note_changes SET changedAt = datetime('now', '-8 days') WHERE noteId = ?").run(note.id)
   const { serverSequence } = await planFor(ann)
-  const acknowledge = async (by: Visitor, sequence: number) => {
+  const acknowledge = async (by: TestClient, sequence: number) => {
     await post('/offline-sync/ack', { clientId: 'device', scopeKey: `workspace:${team}`, sequence }, by)
     // Like at the next start of the server.
     forgetOldDeletions({ db, transaction: transactionOf(db) })

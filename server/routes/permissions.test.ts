@@ -2,11 +2,11 @@ import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { type Note, type Notebook, type NoteListItem, rightsOn, type SearchHit, type User } from '@/api/records'
 import type { NodeMember, NodeRole } from '@/api/routes/tree'
 import type { KnowledgeTreeNode } from '@/tree/model'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
-let owner: Visitor
-let guest: Visitor
+let owner: TestClient
+let guest: TestClient
 let guestId: string
 let folder: Notebook
 let inside: Note
@@ -14,13 +14,13 @@ let beside: Note
 let turn = 0
 
 const nodes = '/knowledge-tree/nodes'
-const post = async <T>(visitor: Visitor, path: string, body: object) =>
+const post = async <T>(visitor: TestClient, path: string, body: object) =>
   (await visitor.ask<T>(path, { method: 'POST', body })).body
 
 const give = (subject: string, rolePreset: NodeRole, id = folder.id, by = owner) =>
   by.ask(`${nodes}/notebook:${id}/permissions`, { method: 'PUT', body: { subject, rolePreset } })
 
-const sharedWith = async (visitor: Visitor) =>
+const sharedWith = async (visitor: TestClient) =>
   (await visitor.ask<{ nodes: KnowledgeTreeNode[] }>('/knowledge-tree/shared-with-me?workspaceId=personal')).body.nodes
 
 beforeAll(async () => {

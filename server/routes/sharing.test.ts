@@ -10,13 +10,13 @@ import type {
   ShareManagementPage,
 } from '@/api/routes/sharing'
 import { openDatabase } from '../data/db'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import type { Database } from '../types'
 
 let server: TestServer
 let db: Database
-let ann: Visitor
-let ben: Visitor
+let ann: TestClient
+let ben: TestClient
 let note: Note
 let turn = 0
 
@@ -289,7 +289,7 @@ it('limits a link to the current rights of its creator, and lists it for those w
   expect((await ben.ask(`/shares/${annsLink.id}`)).status).toBe(404)
   grant('write', 1)
   const link = await share({ permission: 'edit' }, ben)
-  const ids = async (visitor: Visitor) =>
+  const ids = async (visitor: TestClient) =>
     (await visitor.ask<NoteShare[]>(`/shares/note/${note.id}`)).body.map(({ id }) => id).sort()
   expect(await ids(ben)).toEqual([link.id])
   expect(await ids(ann)).toEqual([annsLink.id, link.id].sort())

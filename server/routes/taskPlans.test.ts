@@ -6,11 +6,11 @@ import type { TaskActivityEvent } from '@/api/apiExtensions'
 import type { CalendarExportTarget, CalendarFeed } from '@/api/routes/habits'
 import type { DayPlan, TimeBlock } from '@/api/routes/taskPlans'
 import type { Task, TaskUpdateResult } from '@/api/routes/tasks'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
-let ann: Visitor
-let bob: Visitor
+let ann: TestClient
+let bob: TestClient
 
 beforeAll(async () => {
   server = await startTestServer()
@@ -37,7 +37,7 @@ describe('plans', () => {
     const saved = await ask<DayPlan>('PUT', '/user-preferences/task-day-plans', plan)
     expect(saved).toMatchObject({ workspaceId: 'personal', taskIds: ids, focusTaskIds: ids.slice(0, 3) })
     await ask('DELETE', `/tasks/${ids[0]}`)
-    const read = (visitor: Visitor) =>
+    const read = (visitor: TestClient) =>
       ask<DayPlan>('GET', '/user-preferences/task-day-plans?date=2026-12-23', undefined, visitor)
     expect(await read(ann)).toMatchObject({ taskIds: ids.slice(1), focusTaskIds: ids.slice(1, 3) })
     expect(await read(bob)).toMatchObject({ taskIds: [], updatedAt: null })
@@ -138,7 +138,7 @@ describe('the calendar', () => {
     const endpoint = `http://127.0.0.1:${(storage.address() as AddressInfo).port}`
     const admin = await server.signIn()
     await ask('POST', '/tasks', { title: 'Copied', dueDate: '2026-12-31' }, admin)
-    const create = async (visitor: Visitor) => {
+    const create = async (visitor: TestClient) => {
       const { feed } = await ask<{ feed: CalendarFeed }>('POST', '/task-calendar/feed', undefined, visitor)
       const fields = {
         bucket: 'b',

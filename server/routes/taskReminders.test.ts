@@ -4,11 +4,11 @@ import type { ReminderOverview, Task, TaskReminder, TaskUpdateResult } from '@/a
 import { migrate } from '../data/db'
 import { migrations } from '../data/migrations'
 import { deleteAccount, deleteWorkspace } from '../data/ownedTables'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
-let ann: Visitor
-let ben: Visitor
+let ann: TestClient
+let ben: TestClient
 beforeAll(async () => {
   server = await startTestServer()
   ann = await server.register('ann')
@@ -16,7 +16,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-async function ask<T>(visitor: Visitor, method: string, path: string, body?: object): Promise<T> {
+async function ask<T>(visitor: TestClient, method: string, path: string, body?: object): Promise<T> {
   const answer = await visitor.ask<T>(path, { method, body })
   expect(answer.status, JSON.stringify(answer.body)).toBe(200)
   return answer.body
@@ -30,7 +30,7 @@ it('reminds only the user who set a reminder, for all tasks of a series, while t
   const task = await ask<Task>(ann, 'POST', '/tasks', { title: 'Water the roses', ...due })
   const at = `/task-reminders/${task.id}`
   const reminder = await ask<TaskReminder>(ben, 'POST', at, { offsetMinutes: 5 })
-  const told = async (visitor: Visitor) => {
+  const told = async (visitor: TestClient) => {
     const path = `/task-reminders/overview?workspaceId=${workspaceId}`
     const groups = await ask<ReminderOverview>(visitor, 'GET', path)
     const tasks = await ask<Task[]>(visitor, 'GET', `/tasks?workspaceId=${workspaceId}`)
@@ -51,7 +51,7 @@ it('reminds only the user who set a reminder, for all tasks of a series, while t
   const since = Date.now() - 60_000
   const later = await ask<TaskReminder[]>(ben, 'GET', `/task-reminders/${toggled.generatedTask?.id}`)
   await ask(ben, 'PUT', `/task-reminders/${later[0]?.id}`, { snoozedUntil: new Date(since + 1000).toISOString() })
-  const heard = async (visitor: Visitor) =>
+  const heard = async (visitor: TestClient) =>
     (await ask<{ reminders: object[] }>(visitor, 'GET', `/task-reminders/recent?since=${since}`)).reminders
   expect([(await heard(ann)).length, (await heard(ben)).length]).toEqual([0, 1])
   const { id: benId } = await ask<{ id: string }>(ben, 'GET', '/me')

@@ -2,10 +2,10 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Task, TaskDependency, TaskReminder, TaskUpdateResult } from '@/api/routes/tasks'
 import { addDaysToDateKey } from '@/lib/dateKeys'
 import { localDay, localTime } from '../requests/clientTime'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
-let ann: Visitor
+let ann: TestClient
 
 beforeAll(async () => {
   server = await startTestServer()

@@ -2,10 +2,10 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
 import type { PersonalAccessToken, TokenNotebookOption, TokenUsageReport } from '@/api/routes/accounts'
 import { createLongWork } from '../scheduling/longWork'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
-let user: Visitor
+let user: TestClient
 beforeAll(async () => {
   server = await startTestServer()
   user = await server.register('keeper')

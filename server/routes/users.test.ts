@@ -4,13 +4,13 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, User } from '@/api/records'
 import type { ManagedUser, UserDataSummary } from '@/api/routes/accounts'
 import { openDatabase } from '../data/db'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import { openNote } from '../tests/testSharedNotes'
 import type { Database } from '../types'
 
 let server: TestServer
 let db: Database
-let admin: Visitor
+let admin: TestClient
 let sudoToken: string
 beforeAll(async () => {
   server = await startTestServer()
@@ -23,7 +23,7 @@ afterAll(async () => {
   await server.close()
 })
 
-async function confirm(visitor: Visitor, password: string): Promise<string> {
+async function confirm(visitor: TestClient, password: string): Promise<string> {
   const body = { password }
   return (await visitor.ask<{ sudoToken: string }>('/auth/sudo', { method: 'POST', body })).body.sudoToken
 }
@@ -38,7 +38,7 @@ async function register(username: string) {
   return { visitor, id }
 }
 
-async function writeWithPicture(visitor: Visitor, title: string) {
+async function writeWithPicture(visitor: TestClient, title: string) {
   const note = (await visitor.ask<Note>('/notes', { method: 'POST', body: { title } })).body
   const form = new FormData()
   form.append('noteId', note.id)

@@ -1,18 +1,18 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import type { Workspace, WorkspaceInvite, WorkspaceMember } from '@/api/routes/accounts'
-import { startTestServer, type TestServer, type Visitor } from '../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
 let server: TestServer
-let owner: Visitor
+let owner: TestClient
 beforeAll(async () => {
   server = await startTestServer()
   owner = await server.register('owner')
 })
 afterAll(() => server.close())
 
-const post = <T>(visitor: Visitor, path: string, body: object = {}) => visitor.ask<T>(path, { method: 'POST', body })
-const idOf = async (visitor: Visitor) => (await visitor.ask<{ id: string }>('/me')).body.id
+const post = <T>(visitor: TestClient, path: string, body: object = {}) => visitor.ask<T>(path, { method: 'POST', body })
+const idOf = async (visitor: TestClient) => (await visitor.ask<{ id: string }>('/me')).body.id
 
 async function createTeam(): Promise<string> {
   return (await post<Workspace>(owner, '/workspaces', { name: 'Team', icon: '🌱' })).body.id
@@ -27,7 +27,7 @@ it('lets people join with a valid code', async () => {
   const { code } = await invite(team, { maxUses: 1 })
   expect(code).toMatch(/^[A-Z0-9]{10}$/)
   const [lin, mei] = [await server.register('lin'), await server.register('mei')]
-  const join = (visitor: Visitor, typed: string) => post(visitor, '/workspaces/join', { code: typed })
+  const join = (visitor: TestClient, typed: string) => post(visitor, '/workspaces/join', { code: typed })
 
   expect(await join(lin, code.toLowerCase())).toMatchObject({
     status: 200,
@@ -49,7 +49,7 @@ it('lets people join with a valid code', async () => {
 
 it('checks which role may manage what in a workspace', async () => {
   const team = await createTeam()
-  const people: Record<string, Visitor> = { owner, stranger: await server.register('stranger') }
+  const people: Record<string, TestClient> = { owner, stranger: await server.register('stranger') }
   for (const role of ['admin', 'editor', 'viewer']) {
     const visitor = await server.register(`the-${role}`)
     await post(visitor, '/workspaces/join', { code: (await invite(team, { role })).code })

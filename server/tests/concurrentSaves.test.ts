@@ -9,7 +9,7 @@ import { settingSaves } from './saves/settings'
 import { sharingSaves } from './saves/sharing'
 import { taskSaves } from './saves/tasks'
 import { listRoutes } from './testRoutes'
-import { startTestServer, type TestServer, type Visitor } from './testServer'
+import { startTestServer, type TestClient, type TestServer } from './testServer'
 
 /*
  * Two people have the same form open and change different fields: both changes are kept, in either order. New routes have
@@ -28,7 +28,7 @@ const saves: Saves = {
 const forms = Object.entries(saves).filter((entry): entry is [string, Save] => typeof entry[1] === 'object')
 
 let server: TestServer
-let people: Record<'ann' | 'ben' | 'admin', Visitor>
+let people: Record<'ann' | 'ben' | 'admin', TestClient>
 
 beforeAll(async () => {
   server = await startTestServer()

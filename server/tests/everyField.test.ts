@@ -13,7 +13,7 @@ import { lists } from '../packageFormat'
 import type { Database } from '../types'
 import { floodSeconds, isBench } from './testMeasures'
 import { listRoutes, type Route } from './testRoutes'
-import { startTestServer, type TestServer, type Visitor } from './testServer'
+import { startTestServer, type TestClient, type TestServer } from './testServer'
 
 /*
  * Sends extreme values in every field of every route. New routes and fields are covered automatically, because the test
@@ -144,7 +144,7 @@ const inAddress = /brackets|date|number/
 let server: TestServer
 let thread: ReturnType<typeof watchThread>
 let db: Database
-let owner: Visitor
+let owner: TestClient
 let noteId: string
 let notebookId: string
 let shareToken: string
@@ -455,7 +455,7 @@ function* spoilt(record: unknown): Generator<{ what: string; record: unknown }> 
 }
 
 /** The exported package of a workspace with one record of each kind. */
-async function realPackage(sender: Visitor): Promise<{ name: string; bytes: string }[]> {
+async function realPackage(sender: TestClient): Promise<{ name: string; bytes: string }[]> {
   const make = async <T = { id: string }>(path: string, body: object) =>
     (await sender.ask<T>(path, { method: 'POST', body })).body
   const { id: workspaceId } = await make('/workspaces', { name: 'Team' })

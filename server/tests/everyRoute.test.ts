@@ -10,7 +10,7 @@ import { holds } from '../rights/access'
 import { createTokenText, hashToken } from '../rights/accessTokens'
 import { type Database, type Right, tokenScopes } from '../types'
 import { listRoutes, type Route } from './testRoutes'
-import { startTestServer, type TestServer, type Visitor } from './testServer'
+import { startTestServer, type TestClient, type TestServer } from './testServer'
 
 /*
  * Calls every registered route, so that new ones are covered automatically. All private content contains the word below.
@@ -29,7 +29,7 @@ interface Things {
 let server: TestServer
 let db: Database
 let routes: Route[]
-let owner: Visitor
+let owner: TestClient
 let own: Things
 let shared: Things
 
@@ -46,7 +46,7 @@ afterAll(async () => {
   await server.close()
 })
 
-function idOf(visitor: Visitor): string {
+function idOf(visitor: TestClient): string {
   return JSON.parse(Buffer.from(visitor.token.split('.')[1] ?? '', 'base64url').toString()).userId
 }
 
@@ -57,7 +57,7 @@ function createWorkspace(): string {
   return id
 }
 
-function join(workspaceId: string, visitor: Visitor, role: string): void {
+function join(workspaceId: string, visitor: TestClient, role: string): void {
   db.prepare("INSERT INTO workspace_members VALUES (?, ?, ?, '')").run(workspaceId, idOf(visitor), role)
 }
 

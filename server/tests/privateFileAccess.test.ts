@@ -6,7 +6,7 @@ import type { NoteShare, NoteVersionPage } from '@/api/routes/sharing'
 import type { Task, TaskTemplate } from '@/api/routes/tasks'
 import type { MarkdownExportJob } from '@/api/routes/transfer'
 import { buildTemplateItems } from '@/tasks/templates/items'
-import { startTestServer, type TestServer, type Visitor } from './testServer'
+import { startTestServer, type TestClient, type TestServer } from './testServer'
 import { openNote } from './testSharedNotes'
 
 /*
@@ -15,8 +15,8 @@ import { openNote } from './testSharedNotes'
  */
 
 let server: TestServer
-let ann: Visitor
-let mallory: Visitor
+let ann: TestClient
+let mallory: TestClient
 let teamId: string
 let otherTeamId: string
 let folder: Notebook
@@ -51,7 +51,7 @@ async function save(id: string, fields: object, visitor = ann): Promise<Note> {
 }
 
 const write = (id: string, text: string, visitor = ann) => save(id, { content: text, contentText: text }, visitor)
-const sees = async (visitor: Visitor, file = secret) =>
+const sees = async (visitor: TestClient, file = secret) =>
   (await visitor.fetch(`/api/attachments/${file.id}`)).status === 200
 
 beforeAll(async () => {

@@ -8,7 +8,7 @@ import type { NotebookMember, NotebookShareLink, NoteShare } from '@/api/routes/
 import type { TaskTemplate } from '@/api/routes/tasks'
 import type { NodeMember } from '@/api/routes/tree'
 import { defaultAdminPassword } from '../services'
-import { startTestServer, type TestServer, type Visitor } from './testServer'
+import { startTestServer, type TestClient, type TestServer } from './testServer'
 
 /*
  * Sequences of actions that might increase rights: members leave and return, accounts and folders are transferred. Nobody
@@ -36,11 +36,11 @@ type Seen = Record<string, Record<string, number>>
 const rights = ['nothing', 'read', 'comment', 'write', 'manage']
 
 let server: TestServer
-let administrator: Visitor
+let administrator: TestClient
 let sudo: Record<string, string>
 let turn = 0
 
-const people = {} as Record<Person, Visitor>
+const people = {} as Record<Person, TestClient>
 const ids = {} as Record<Person, string>
 /** The invitation codes used by the members. */
 let codes: Partial<Record<WorkspaceRole, string>>
@@ -57,14 +57,14 @@ let before: Seen
 let invitation: NotebookShareLink
 let publication: NotebookPublication
 
-async function ask<T>(visitor: Visitor, method: string, path: string, body?: object): Promise<T> {
+async function ask<T>(visitor: TestClient, method: string, path: string, body?: object): Promise<T> {
   const answer = await visitor.ask<T>(path, { method, body, headers: visitor === administrator ? sudo : {} })
   expect(answer.status, `${method} ${path} ${JSON.stringify(answer.body)}`).toBe(200)
   return answer.body
 }
 
-const post = <T>(visitor: Visitor, path: string, body: object = {}) => ask<T>(visitor, 'POST', path, body)
-const join = (visitor: Visitor, code = '') => visitor.ask('/workspaces/join', { method: 'POST', body: { code } })
+const post = <T>(visitor: TestClient, path: string, body: object = {}) => ask<T>(visitor, 'POST', path, body)
+const join = (visitor: TestClient, code = '') => visitor.ask('/workspaces/join', { method: 'POST', body: { code } })
 
 beforeAll(async () => {
   server = await startTestServer()
@@ -93,7 +93,7 @@ async function makeFolder(name: string, place: object): Promise<[Notebook, Note]
 
 /** Recreates only deleted accounts, because registration is slow. */
 async function receiveContent(name: Person): Promise<void> {
-  const known = people[name] as Visitor | undefined
+  const known = people[name] as TestClient | undefined
   if (known && (await known.ask('/me')).status === 200) return
   people[name] = await server.register(`${name}${turn}`)
   ids[name] = (await people[name].ask<User>('/me')).body.id
@@ -127,7 +127,7 @@ beforeEach(async () => {
   invitation = await post(owner, `/notebooks/${home.id}/share-link`, { role: 'viewer' })
   await post(invited, `/notebooks/share/${invitation.token}/join`)
 
-  const share = async (visitor: Visitor, { id }: Note) =>
+  const share = async (visitor: TestClient, { id }: Note) =>
     `/shared/${(await post<NoteShare>(visitor, '/shares', { noteId: id, permission: 'edit' })).shareToken}/content`
   links = {
     "the owner's link": await share(owner, letter),
@@ -144,14 +144,14 @@ beforeEach(async () => {
 })
 
 /** Addresses that work without signing in. */
-async function signedPictures(visitor: Visitor): Promise<Record<string, string>> {
+async function signedPictures(visitor: TestClient): Promise<Record<string, string>> {
   const answers = await Promise.all(
     Object.values(notes).map(({ id }) => visitor.ask<{ urls?: object }>(`/attachments/access/urls?noteId=${id}`)),
   )
   return Object.assign({}, ...answers.map(({ body }) => body.urls))
 }
 
-async function rightOn({ id }: Note, visitor: Visitor): Promise<number> {
+async function rightOn({ id }: Note, visitor: TestClient): Promise<number> {
   const { status, body } = await visitor.ask<Note>(`/notes/${id}`)
   return status === 200 ? rights.indexOf(body.permission ?? 'manage') : 0
 }
@@ -190,9 +190,9 @@ const member = (who: Person) => `/workspaces/${teamId}/members/${ids[who]}`
 const home = (path: string) => `/notebooks/${folders.home.id}/${path}`
 const linkToSafe = () =>
   post<NotebookShareLink>(people.owner, `/notebooks/${folders.safe.id}/share-link`, { role: 'editor' })
-const openLink = (visitor: Visitor, { token }: NotebookShareLink) =>
+const openLink = (visitor: TestClient, { token }: NotebookShareLink) =>
   visitor.ask(`/notebooks/share/${token}/join`, { method: 'POST' })
-const joinHome = (visitor: Visitor) => visitor.ask(`/notebooks/share/${invitation.token}/join`, { method: 'POST' })
+const joinHome = (visitor: TestClient) => visitor.ask(`/notebooks/share/${invitation.token}/join`, { method: 'POST' })
 
 /** Signed addresses of the images, which work for everybody. */
 async function publicPictures(): Promise<string[]> {
@@ -580,7 +580,7 @@ async function packed(workspaceId = teamId): Promise<Blob> {
 
 /** Imports a package with these accounts for the members of the source space. */
 async function bringMembers(
-  visitor: Visitor,
+  visitor: TestClient,
   accounts: object,
   file?: Blob,
   place = `targetNotebookId=${folders.plans.id}`,
@@ -589,7 +589,7 @@ async function bringMembers(
   return (await sendPackage(visitor, file ?? (await packed()), place, fields)).status
 }
 
-async function sendPackage(visitor: Visitor, file: Blob, place: string, fields: object = {}): Promise<Response> {
+async function sendPackage(visitor: TestClient, file: Blob, place: string, fields: object = {}): Promise<Response> {
   const form = new FormData()
   for (const [name, value] of Object.entries(fields)) form.append(name, value)
   form.append('file', file, 'team.sorna.zip')

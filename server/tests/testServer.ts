@@ -19,7 +19,7 @@ interface Options {
   headers?: Record<string, string>
 }
 
-export interface Visitor {
+export interface TestClient {
   token: string
   /** Sends and receives JSON. Errors are returned as answers. */
   ask<T = Record<string, unknown>>(path: string, options?: Options): Promise<Answer<T>>
@@ -45,7 +45,7 @@ export async function startTestServer(settings: Partial<Settings> = {}) {
   const server = await startServer({ dataFolder, ...settings }, { port: 0, host: '127.0.0.1' })
   const url = `http://127.0.0.1:${server.port}`
 
-  function visitor(token = ''): Visitor {
+  function client(token = ''): TestClient {
     const authorization: Record<string, string> = token ? { Authorization: `Bearer ${token}` } : {}
     return {
       token,
@@ -65,20 +65,20 @@ export async function startTestServer(settings: Partial<Settings> = {}) {
   async function signIn(
     username = 'admin',
     password = settings.adminPassword ?? defaultAdminPassword,
-  ): Promise<Visitor> {
-    const { body } = await visitor().ask<{ token: string }>('/auth/login', {
+  ): Promise<TestClient> {
+    const { body } = await client().ask<{ token: string }>('/auth/login', {
       method: 'POST',
       body: { username, password },
     })
-    return visitor(body.token)
+    return client(body.token)
   }
 
-  async function register(username: string, password = 'secret-password'): Promise<Visitor> {
-    const { body } = await visitor().ask<{ token: string }>('/auth/register', {
+  async function register(username: string, password = 'secret-password'): Promise<TestClient> {
+    const { body } = await client().ask<{ token: string }>('/auth/register', {
       method: 'POST',
       body: { username, password },
     })
-    return visitor(body.token)
+    return client(body.token)
   }
 
   async function close(): Promise<void> {
@@ -92,7 +92,7 @@ export async function startTestServer(settings: Partial<Settings> = {}) {
     },
     url,
     dataFolder,
-    visitor,
+    visitor: client,
     signIn,
     register,
     stop: server.close,
@@ -110,8 +110,8 @@ function listen(address: string): Promise<Listener> {
   })
   socket.onmessage = (event) => {
     const message = JSON.parse(String(event.data)) as { type: string }
-    const taker = takers.findIndex(({ type }) => type === message.type)
-    if (taker !== -1) takers.splice(taker, 1)[0]?.take(message as never)
+    const index = takers.findIndex(({ type }) => type === message.type)
+    if (index !== -1) takers.splice(index, 1)[0]?.take(message as never)
     else waiting.push(message)
   }
   function next<T extends keyof RealtimeMessages>(type: T): Promise<RealtimeMessages[T]> {

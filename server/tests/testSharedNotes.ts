@@ -1,11 +1,11 @@
 import * as Y from 'yjs'
-import type { Visitor } from './testServer'
+import type { TestClient } from './testServer'
 
 export const encode = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')
 export const decode = (text = '') => new Uint8Array(Buffer.from(text, 'base64'))
 
 /** Opens a shared note like the client. */
-export async function openNote({ id: noteId }: { id: string }, by: Visitor, doc = new Y.Doc()) {
+export async function openNote({ id: noteId }: { id: string }, by: TestClient, doc = new Y.Doc()) {
   const line = await by.listen()
   line.send({ type: 'y:join', noteId })
   const sync = await line.next('y:sync')

@@ -90,7 +90,7 @@ export function AiAssistPanel({
   fullText,
   isReplaceable = true,
   textBefore,
-  readable = asItStands,
+  readable: replacePlaceholders = asItStands,
   onInsert,
   onReplace,
   onClose,
@@ -101,18 +101,18 @@ export function AiAssistPanel({
 
   const [ran, setRan] = useState<{ action: AssistAction; instruction?: string; forget?(): void } | null>(null)
   const assistant = useAssistance({ selectedText, fullText, textBefore })
-  const { result, error, isLoading, material } = assistant
+  const { result, error, isLoading, material: context } = assistant
   const hasAnswer = isLoading || result !== ''
   const isStart = !hasAnswer && !error
-  const canReplace = isReplaceable && material?.of === 'selection' && material.isWhole
+  const canReplace = isReplaceable && context?.of === 'selection' && context.isWhole
 
-  const run = async (action: AssistAction, instruction?: string, forget?: () => void) => {
-    setRan({ action, instruction, forget })
+  const run = async (action: AssistAction, instruction?: string, clearDraft?: () => void) => {
+    setRan({ action, instruction, forget: clearDraft })
     setCustom(false)
-    if (await assistant.run(action, instruction)) forget?.()
+    if (await assistant.run(action, instruction)) clearDraft?.()
   }
 
-  const retry = () => {
+  const startOver = () => {
     setRan(null)
     setCustom(false)
     assistant.reset()
@@ -136,13 +136,13 @@ export function AiAssistPanel({
         <section className="px-3.5 pb-2.5">
           <h3 className="ui-caption">{t(selectedText ? 'ai.selectedText' : 'aiAssist.note')}</h3>
           <p className="mt-0.5 line-clamp-3 whitespace-pre-line break-words text-secondary text-sm">
-            {selectedText ? readable(selectedText.slice(0, 500)) : t('aiAssist.nothingSelected')}
+            {selectedText ? replacePlaceholders(selectedText.slice(0, 500)) : t('aiAssist.nothingSelected')}
           </p>
         </section>
       )}
-      {!isStart && material && (
+      {!isStart && context && (
         <p className="ui-caption px-3.5 pb-1.5">
-          {t(material.isWhole ? `aiAnswer.${material.of}` : `aiAnswer.${material.of}Part`)}
+          {t(context.isWhole ? `aiAnswer.${context.of}` : `aiAnswer.${context.of}Part`)}
         </p>
       )}
       {isStart && !isCustom && (
@@ -165,12 +165,12 @@ export function AiAssistPanel({
       )}
       {isStart && isCustom && (
         <CustomInstruction
-          onSend={(instruction, forget) => void run('custom', instruction, forget)}
+          onSend={(instruction, clearDraft) => void run('custom', instruction, clearDraft)}
           onCancel={() => setCustom(false)}
           asking={(question) => frame.current?.stayDuring(question) ?? question()}
         />
       )}
-      {hasAnswer && <Answer text={readable(result)} loading={isLoading} />}
+      {hasAnswer && <Answer text={replacePlaceholders(result)} loading={isLoading} />}
       <ErrorLine text={error} className="mx-3.5 mb-3" />
       {error && !result && (
         <div className="flex items-center justify-between border-line border-t px-2.5 py-1.5">
@@ -179,7 +179,7 @@ export function AiAssistPanel({
               {t('aiAssist.again')}
             </Button>
           )}
-          <IconButton label={t('ai.retry')} size="md" onClick={retry}>
+          <IconButton label={t('ai.retry')} size="md" onClick={startOver}>
             <RotateCcw />
           </IconButton>
         </div>
@@ -199,9 +199,9 @@ export function AiAssistPanel({
           >
             {t('ai.insertAfter')}
           </Button>
-          <CopyButton text={readable(result)} />
+          <CopyButton text={replacePlaceholders(result)} />
           <span className="flex-1" />
-          <IconButton label={t('ai.retry')} onClick={retry}>
+          <IconButton label={t('ai.retry')} onClick={startOver}>
             <RotateCcw />
           </IconButton>
         </footer>
@@ -214,21 +214,21 @@ const asItStands = (text: string) => text
 
 /** Restores the whitespace around the selected text, which models omit. */
 function withEdgesOf(selected: string, answer: string): string {
-  const [, start = '', end = ''] = /^(\s*)[\s\S]*?(\s*)$/.exec(selected) ?? []
-  return start + answer.trim() + end
+  const [, start = '', scroller = ''] = /^(\s*)[\s\S]*?(\s*)$/.exec(selected) ?? []
+  return start + answer.trim() + scroller
 }
 
 function Answer({ text, loading }: { text: string; loading: boolean }) {
   const { t } = useTranslation()
-  const end = useRef<HTMLDivElement>(null)
+  const scroller = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls to the latest text
   useLayoutEffect(() => {
-    const area = end.current
+    const area = scroller.current
     if (area && loading) area.scrollTop = area.scrollHeight
   }, [text, loading])
   return (
     <div
-      ref={end}
+      ref={scroller}
       aria-busy={loading}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: a long answer is scrolled by keys, too
       tabIndex={0}

@@ -1,6 +1,6 @@
 import { type NativeHttpRequest, sendNativeHttp } from '@/platform/nativeHttp'
 
-/** Only reads that failed in the web view are repeated by the native HTTP client, never writes. */
+/** Whether the native HTTP client repeats a request that failed in the web view: only reads, never writes. */
 export function shouldTryNativeHttpFallback(error: unknown, method = 'GET'): boolean {
   if (!['GET', 'HEAD'].includes(method.toUpperCase())) return false
   const { name, message } = (error ?? {}) as { name?: unknown; message?: unknown }

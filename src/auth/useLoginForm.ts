@@ -19,7 +19,7 @@ const loginFields = ['username', 'password'] as const
 const emptyForm = { username: '', password: '', confirmation: '', email: '', displayName: '' }
 
 /** State of the login and registration form, filled with remembered credentials. */
-export function useLoginForm(isClientMode: boolean, server: LoginServer, setError: (text: string) => void) {
+export function useLoginForm(canChooseServer: boolean, server: LoginServer, setError: (text: string) => void) {
   const id = useId()
   const [mode, setMode] = useState<Mode>('login')
   const [values, setValues] = useState(emptyForm)
@@ -41,7 +41,7 @@ export function useLoginForm(isClientMode: boolean, server: LoginServer, setErro
     setError(message)
   }
 
-  const remembered = useRememberedLogin(isClientMode, {
+  const remembered = useRememberedLogin(canChooseServer, {
     account: askForPassword,
     login: (last) => {
       if (hasTyped.current) return
@@ -58,7 +58,7 @@ export function useLoginForm(isClientMode: boolean, server: LoginServer, setErro
   const isIncomplete =
     !values.username.trim() ||
     !values.password ||
-    (isClientMode && !server.parts.host) ||
+    (canChooseServer && !server.parts.host) ||
     (isRegistering && !values.confirmation)
 
   return {

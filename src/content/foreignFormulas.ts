@@ -19,7 +19,7 @@ const renderedSelectors = [
   'mjx-container',
   'math',
 ]
-const displayed =
+const blockFormulaSelector =
   '.math-view-block, [data-math-display="1"], .mwe-math-element-block, .katex-display, .MathJax_Display, mjx-container[display="true"], math[display="block"]'
 const svgSelector = '[data-mml-node="math"]'
 const imageSelector = 'img[alt]:is(.latex, .tex, [class*="math"])'
@@ -46,7 +46,13 @@ export function findFormulas(body: HTMLElement): ForeignFormula[] {
     if (script && script.textContent?.trim() === element.textContent?.trim()) {
       return [{ element: script, latex: `{}${script.matches('sup') ? '^' : '_'}{${latex}}`, isBlock: false }]
     }
-    return [{ element, latex, isBlock: element.matches(displayed) || element.querySelector(displayed) !== null }]
+    return [
+      {
+        element,
+        latex,
+        isBlock: element.matches(blockFormulaSelector) || element.querySelector(blockFormulaSelector) !== null,
+      },
+    ]
   })
 }
 

@@ -40,7 +40,7 @@ import { createTitleHandle, titleDraftField } from './titleDraft'
 import { typeText } from './typeText'
 import { useWritingStart } from './useWritingStart'
 import { useTouchTracking } from './viewState/lastTouch'
-import { followNoteLinkTrigger } from './viewState/noteLinkTrigger'
+import { updateNoteLinkPicker } from './viewState/noteLinkTrigger'
 import { createPositionScroll } from './viewState/scrollToPosition'
 import { useBlockNavigation } from './viewState/useBlockNavigation'
 import { useFormatEvents } from './viewState/useFormatEvents'
@@ -58,7 +58,7 @@ interface LiveEditor {
 /** Edits one rich-text note. When `note` changes, the same editor instance is reused. */
 export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInputs) {
   const { ref, note, editable, isGuest = false, presentationMode = false, onTagsChange, onEditorReady } = inputs
-  const { windowedSection, useParentScrollContainer: isWindowed, toolbarPlace, noteStats } = inputs
+  const { windowedSection, useParentScrollContainer: scrollsInParent, toolbarPlace, noteStats } = inputs
   const latest = useLatest(inputs)
   const live = useRef<LiveEditor | null>(null)
   const [editor, setEditor] = useState<Editor | null>(null)
@@ -87,7 +87,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
       onDocumentChange() {
         live.current?.sync.documentChanged()
         live.current?.analysis.documentChanged()
-        if (!session.isGuest()) followNoteLinkTrigger(editor, session)
+        if (!session.isGuest()) updateNoteLinkPicker(editor, session)
       },
     })
     const analysis = createLiveAnalysis(editor, ({ stats, headings }) => {
@@ -203,7 +203,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
         data-format-painter-active={isPainting}
         data-mobile-editing-compact={isCompact}
         className={clsx(
-          isWindowed ? 'relative' : 'relative flex h-full min-h-0 flex-col',
+          scrollsInParent ? 'relative' : 'relative flex h-full min-h-0 flex-col',
           presentationMode && 'tiptap-presentation-mode',
         )}
       >
@@ -224,7 +224,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
           </article>
         </div>
         <OverEditor />
-        {!isWindowed && <BackToTop sheet={sheet} />}
+        {!scrollsInParent && <BackToTop sheet={sheet} />}
         <EditorNoticePill />
       </div>
     </EditorContext>
@@ -235,8 +235,8 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
 function pressBelowText(event: MouseEvent<HTMLElement>, { view }: Editor): void {
   const { target, currentTarget, button, clientX, clientY } = event
   const isBlank = target === currentTarget || (target instanceof Element && target.matches('.note-column'))
-  const isBar = clientX >= currentTarget.getBoundingClientRect().left + currentTarget.clientWidth
-  if (button !== 0 || !isBlank || isBar || clientY < view.dom.getBoundingClientRect().bottom) return
+  const isOnScrollbar = clientX >= currentTarget.getBoundingClientRect().left + currentTarget.clientWidth
+  if (button !== 0 || !isBlank || isOnScrollbar || clientY < view.dom.getBoundingClientRect().bottom) return
   if (writeBelowText(view)) event.preventDefault()
 }
 

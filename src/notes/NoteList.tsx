@@ -24,7 +24,7 @@ import { FileDropZone } from './FileDropZone'
 import type { NoteListView } from './listQuery'
 import { listNotebooksForNew, useMayCreateNotes } from './lockedNotebooks'
 import { NoteListHeader } from './NoteListHeader'
-import { NoteListState } from './NoteListState'
+import { NoteListPlaceholder } from './NoteListState'
 import { type CapturedTyping, captureTyping, keepTypingForRetry } from './newNoteTyping'
 import { createNoteListActions, type MoveNotesRequest } from './noteActions'
 import { labelNotebooks, spaceNotebookId } from './notebookPaths'
@@ -240,7 +240,7 @@ function NotesOfView() {
             isTimeShown={prefs.showNoteListUpdatedTime}
           >
             {rows.length === 0 && (
-              <NoteListState
+              <NoteListPlaceholder
                 loading={isLoading}
                 hasFailed={hasFailed}
                 isHidden={hasNotes}

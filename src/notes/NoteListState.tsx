@@ -21,7 +21,7 @@ interface NoteListStateProps {
   onCreate?(): void
 }
 
-export function NoteListState({
+export function NoteListPlaceholder({
   loading,
   hasFailed,
   isHidden,

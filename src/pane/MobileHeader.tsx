@@ -24,16 +24,16 @@ interface MobileHeaderProps {
 
 export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
   const { t } = useTranslation()
-  const { controller, actions, areNotesOff } = view
+  const { controller, actions, areNotesOff: isNotesFeatureDisabled } = view
   const { setMobileView } = useAppActions()
   const saveState = useAppValue(({ syncStatus, lastSyncedAt }) => ({ syncStatus, lastSyncedAt }))
   const space = useShownSpace()
-  /** Only the owner can change a note's flags, and not while it is in the trash. */
+  /** Flags can only be set in the note's own space, and not in the trash. */
   const mayFlag = isInCurrentSpace(note) && !note.isTrashed
-  const isFixed = !controller.isWritable || areNotesOff
+  const isFixed = !controller.isWritable || isNotesFeatureDisabled
   const [isMenuOpen, setMenuOpen] = useState(false)
   const [isMoveListOpen, setMoveListOpen] = useState(false)
-  const openMenu = (open: boolean, showsMoveList = false) => {
+  const setMenu = (open: boolean, showsMoveList = false) => {
     setMenuOpen(open)
     if (open) setMoveListOpen(showsMoveList)
   }
@@ -62,7 +62,7 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
             aria-label={t('editor.moveToNotebook')}
             disabled={!!note.isTrashed}
             // The touch target is larger than the line of text.
-            onClick={() => openMenu(true, true)}
+            onClick={() => setMenu(true, true)}
             className="relative flex max-w-full text-quaternary text-xs after:absolute after:-inset-x-1 after:-top-1 after:-bottom-3"
           >
             {space.hasOthers && <SpaceOfNote {...space} />}
@@ -112,7 +112,7 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
         view={view}
         isMoveListOpen={isMoveListOpen}
         open={isMenuOpen}
-        onOpenChange={openMenu}
+        onOpenChange={setMenu}
         onMoveListChange={setMoveListOpen}
       />
     </header>

@@ -4,13 +4,13 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { AiProfile, AiReference, AiReliableStatus, Note, Notebook } from '@/api/records'
 import { buildApp } from '../../app'
 import { openDatabase } from '../../data/db'
-import { startTestServer, type TestServer, type Visitor } from '../../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../../tests/testServer'
 import { startTestProvider, type TestProvider } from '../testProvider'
 import { indexFile } from './store'
 
 let server: TestServer
 let provider: TestProvider
-let admin: Visitor
+let admin: TestClient
 
 const post = (body: object) => ({ method: 'POST', body })
 const put = (body: object) => ({ method: 'PUT', body })
@@ -29,7 +29,7 @@ afterEach(async () => {
   await provider.close()
 })
 
-async function enter(visitor: Visitor): Promise<void> {
+async function enter(visitor: TestClient): Promise<void> {
   const profile = { name: 'Test', provider: 'custom', apiUrl: provider.url, apiKey: provider.key, model: 'chat-small' }
   await visitor.ask('/user-preferences/ai-profiles', post(profile))
   await visitor.ask('/ai/settings', put({ ai_embedding_model: 'text-embedding-test' }))
@@ -40,10 +40,10 @@ async function write(title: string, contentText: string, fields: object = {}): P
   return (await admin.ask<Note>('/notes', post(body))).body
 }
 
-const statusOf = async (visitor: Visitor, query = '') =>
+const statusOf = async (visitor: TestClient, query = '') =>
   (await visitor.ask<AiReliableStatus>(`/user-preferences/ai-reliable/status${query}`)).body
 
-async function sources(visitor: Visitor, question: string, query = ''): Promise<string[]> {
+async function sources(visitor: TestClient, question: string, query = ''): Promise<string[]> {
   const init = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify({ question }) }
   const text = await (await visitor.fetch(`/api/ai/ask${query}`, init)).text()
   return (JSON.parse(/^data: (\[.*)$/m.exec(text)?.[1] ?? '[]') as AiReference[]).map(({ title }) => title)

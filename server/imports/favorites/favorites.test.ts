@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { WechatImportReport } from '@/api/favoritesImport'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
 import { writeZip, type ZipPart } from '../../files/zip'
-import { startTestServer, type TestServer, type Visitor } from '../../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../../tests/testServer'
 
 const dot = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
@@ -13,7 +13,7 @@ const dot = Buffer.from(
 )
 
 let server: TestServer
-let admin: Visitor
+let admin: TestClient
 let folder: string
 
 beforeAll(async () => {

@@ -8,10 +8,10 @@ import { replaceIds } from '@/lib/replaceIds'
 import type { KnowledgeTreeNode } from '@/tree/model'
 import { openDatabase } from '../../data/db'
 import { insertNotebook } from '../../notes/folders'
-import { startTestServer, type TestServer, type Visitor } from '../../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../../tests/testServer'
 
 let server: TestServer
-let ann: Visitor
+let ann: TestClient
 let trip: Notebook
 let first: Note
 let second: Note

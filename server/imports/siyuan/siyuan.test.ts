@@ -5,10 +5,10 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import type { SiyuanImportAnswer } from '@/api/routes/transfer'
 import { writeZip, type ZipPart } from '../../files/zip'
-import { startTestServer, type TestServer, type Visitor } from '../../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../../tests/testServer'
 
 let server: TestServer
-let admin: Visitor
+let admin: TestClient
 const folder = mkdtempSync(join(tmpdir(), 'sorna-siyuan-'))
 const dot = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
 import type { MiCloudImportJob } from '@/api/routes/phoneImports'
 import { openDatabase } from '../../data/db'
-import { startTestServer, type TestServer, type Visitor } from '../../tests/testServer'
+import { startTestServer, type TestClient, type TestServer } from '../../tests/testServer'
 import { dateIn } from '../memos'
 import { cloudTextToHtml } from './text'
 
@@ -54,7 +54,7 @@ vi.mock('../../scheduling/contentWorker', async (load) => {
 })
 
 let server: TestServer
-let admin: Visitor
+let admin: TestClient
 
 beforeAll(async () => {
   server = await startTestServer()

@@ -1,7 +1,7 @@
-import type { TestServer, Visitor } from '../testServer'
+import type { TestClient, TestServer } from '../testServer'
 
 export interface Wish {
-  visitor?: Visitor
+  visitor?: TestClient
   path: string
   body: object | FormData
   /** Another body, which isn't a repetition even with the same key. */
@@ -12,9 +12,9 @@ export interface Wish {
 }
 
 export interface People {
-  ann: Visitor
-  ben: Visitor
-  admin: Visitor
+  ann: TestClient
+  ben: TestClient
+  admin: TestClient
   server: TestServer
 }
 
@@ -23,7 +23,7 @@ export type Post = (people: People) => Promise<Wish | Wish[]> | Wish
 /** Requests by route pattern. A text explains why repeating the request is harmless. */
 export type Posts = Readonly<Record<string, Post | string>>
 
-export const make = async <T = { id: string }>(visitor: Visitor, path: string, body: object = {}) =>
+export const make = async <T = { id: string }>(visitor: TestClient, path: string, body: object = {}) =>
   (await visitor.ask<T>(path, { method: 'POST', body })).body
 
 export function formWith(file: File, fields: Record<string, string> = {}): FormData {

@@ -1,5 +1,5 @@
 import type { DiaryPost, MomentMedia } from '@/api/routes/diary'
-import type { Visitor } from '../testServer'
+import type { TestClient } from '../testServer'
 import type { Saves } from './save'
 
 export const momentSaves: Saves = {
@@ -38,7 +38,7 @@ const form = (contentText: string, mood: string, media: MomentMedia[]) => ({
   images: media.map(({ id }) => id),
 })
 
-export async function addPhoto(visitor: Visitor): Promise<MomentMedia> {
+export async function addPhoto(visitor: TestClient): Promise<MomentMedia> {
   const body = new FormData()
   const start = [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]
   body.append('file', new File([new Uint8Array(start)], 'photo.png', { type: 'image/png' }))

@@ -1,8 +1,8 @@
-import type { TestServer, Visitor } from '../testServer'
+import type { TestClient, TestServer } from '../testServer'
 
 /** Two forms opened at the same time with different changes. */
 interface TwoForms {
-  visitor?: Visitor
+  visitor?: TestClient
   path: string
   base: object
   mine: object
@@ -16,15 +16,15 @@ export interface Save {
   /** The client function that creates the request body. */
   by: string
   /** Creates something that both can change. */
-  begin(people: { ann: Visitor; ben: Visitor; admin: Visitor; server: TestServer }): Promise<TwoForms>
+  begin(people: { ann: TestClient; ben: TestClient; admin: TestClient; server: TestServer }): Promise<TwoForms>
 }
 
 /** A list of three items, of which two people move one to the front and one to the end. */
 export function listOrder(
   by: string,
   path: string,
-  add: (ann: Visitor, title: string) => Promise<string>,
-  list: (ann: Visitor) => Promise<{ id: string; title: string }[]>,
+  add: (ann: TestClient, title: string) => Promise<string>,
+  list: (ann: TestClient) => Promise<{ id: string; title: string }[]>,
 ): Save {
   return {
     by,

@@ -8,14 +8,14 @@ import type {
 } from '@/api/routes/admin'
 import type { AiConversation, AiPrompt, AiSettings } from '@/api/routes/ai'
 import { defaultAdminPassword } from '../../services'
-import type { Visitor } from '../testServer'
+import type { TestClient } from '../testServer'
 import type { Saves } from './save'
 
-async function readAs<T>(visitor: Visitor, path: string): Promise<T> {
+async function readAs<T>(visitor: TestClient, path: string): Promise<T> {
   return (await visitor.ask<T>(path)).body
 }
 
-async function newWorkspace(owner: Visitor): Promise<string> {
+async function newWorkspace(owner: TestClient): Promise<string> {
   const body = { name: 'Garden', description: 'Beds', icon: '🌱' }
   return (await owner.ask<{ id: string }>('/workspaces', { method: 'POST', body })).body.id
 }

@@ -2,13 +2,14 @@ import type { Note, Notebook, User } from '@/api/records'
 import type { PersonalAccessToken } from '@/api/routes/accounts'
 import type { NotebookPermissionOverrides, NotebookPublication } from '@/api/routes/publication'
 import type { NotebookShareLink, NoteShare } from '@/api/routes/sharing'
-import type { Visitor } from '../testServer'
+import type { TestClient } from '../testServer'
 import type { Saves } from './save'
 
-const post = async <T>(visitor: Visitor, path: string, body: object) =>
+const post = async <T>(visitor: TestClient, path: string, body: object) =>
   (await visitor.ask<T>(path, { method: 'POST', body })).body
 
-const folderOf = async (visitor: Visitor, name = 'Garden') => (await post<Notebook>(visitor, '/notebooks', { name })).id
+const folderOf = async (visitor: TestClient, name = 'Garden') =>
+  (await post<Notebook>(visitor, '/notebooks', { name })).id
 
 const tomorrow = new Date(Date.now() + 86_400_000).toISOString()
 

@@ -1,12 +1,12 @@
 import type { CalendarExportTarget, CalendarFeed } from '@/api/routes/habits'
 import type { TaskLabel, TaskMetadata, TaskSavedView } from '@/api/routes/taskLabels'
 import type { Task, TaskProject, TaskReminder, TaskTemplate } from '@/api/routes/tasks'
-import type { Visitor } from '../testServer'
+import type { TestClient } from '../testServer'
 import { listOrder, type Saves } from './save'
 
 const labelsAt = '/user-preferences/task-metadata'
 
-async function addLabel(visitor: Visitor, body: object = { name: 'some' }): Promise<string> {
+async function addLabel(visitor: TestClient, body: object = { name: 'some' }): Promise<string> {
   const answer = await visitor.ask<{ label: TaskLabel }>(`${labelsAt}/labels`, { method: 'POST', body })
   return answer.body.label.id
 }

@@ -15,7 +15,7 @@ const noteSwitches = 20
 export async function runEditorPerformanceScenario(
   options: EditorPerformanceScenarioOptions,
 ): Promise<EditorPerformanceRun> {
-  const inputs = validatePerformanceScenario(options)
+  const inputCount = validatePerformanceScenario(options)
   const { platform, scenario, driver } = options
   const memory = options.memoryAdapter ?? createMemoryMetricsAdapter(platform)
   if (typeof memory.getMemoryMetrics !== 'function') throw new Error('memoryAdapter.getMemoryMetrics is required')
@@ -36,20 +36,20 @@ export async function runEditorPerformanceScenario(
   }
 
   async function sampleEditor(): Promise<void> {
-    const [domNodes, nodeViews, editorWindow] = await Promise.all([
+    const [domNodes, nodeViews, mountedSections] = await Promise.all([
       driver.readDomNodeCount(),
       driver.readNodeViewCount(),
       driver.readEditorWindow(),
     ])
     if (!isNonNegativeFinite(domNodes)) throw new Error('DOM node count is missing or invalid')
     if (!isNonNegativeFinite(nodeViews)) throw new Error('NodeView count is missing or invalid')
-    if (!isEditorWindow(editorWindow)) throw new Error('editor window metrics are missing or invalid')
+    if (!isEditorWindow(mountedSections)) throw new Error('editor window metrics are missing or invalid')
     collector.recordDomNodes(domNodes)
     collector.recordNodeViews(nodeViews)
-    collector.recordEditorWindow(editorWindow)
+    collector.recordEditorWindow(mountedSections)
   }
 
-  const readLifecycle = async () => validateLifecycleSnapshot(await driver.readLifecycleSnapshot())
+  const countLiveResources = async () => validateLifecycleSnapshot(await driver.readLifecycleSnapshot())
 
   try {
     if (!collector.isLongTaskObservationSupported) throw new Error('Long Task observation is unavailable')
@@ -62,7 +62,7 @@ export async function runEditorPerformanceScenario(
     await sampleHeap('Opened')
     await sampleEditor()
 
-    for (let index = 0; index < inputs; index += 1) {
+    for (let index = 0; index < inputCount; index += 1) {
       const stop = collector.inputStarted()
       await driver.performInput(index)
       stop()
@@ -74,25 +74,26 @@ export async function runEditorPerformanceScenario(
     await sampleEditor()
 
     if (scenario === 'switch-20-and-close') {
-      collector.recordLifecycleBaseline(await readLifecycle())
+      collector.recordLifecycleBaseline(await countLiveResources())
       for (let index = 0; index < noteSwitches; index += 1) {
         const stop = collector.noteSwitchStarted()
         await driver.switchNote?.(index)
         stop()
-        collector.recordSwitchLifecycle(await readLifecycle())
+        collector.recordSwitchLifecycle(await countLiveResources())
         await sampleEditor()
       }
     }
 
-    const matches = scenario === 'markdown-2.4mb' ? await driver.readMarkdownRenderMatches?.() : undefined
-    if (scenario === 'markdown-2.4mb' && typeof matches !== 'boolean') {
+    const isMarkdownRenderCorrect =
+      scenario === 'markdown-2.4mb' ? await driver.readMarkdownRenderMatches?.() : undefined
+    if (scenario === 'markdown-2.4mb' && typeof isMarkdownRenderCorrect !== 'boolean') {
       throw new Error('markdown render match result is missing or invalid')
     }
 
     await close()
     await sampleHeap('After')
-    collector.recordLifecycle(await readLifecycle())
-    return collector.finish(matches)
+    collector.recordLifecycle(await countLiveResources())
+    return collector.finish(isMarkdownRenderCorrect)
   } catch (error) {
     await close().catch(() => {}) // the first failure is reported
     throw error

@@ -23,7 +23,7 @@ export interface ContentProfile {
 
 const maxCount = 100_000
 /** Shorter texts are below all limits for `writtenCharacters`: nothing is subtracted. */
-const minCounted = 500_000
+const minLengthToMeasure = 500_000
 const defaultAttributePattern = /"(?:blockId":"[^"\\]*"|\w+":(?:null|0|false|""))\s*,?/g
 
 export function profileContent(content: string | null | undefined, contentFormat?: string | null): ContentProfile {
@@ -33,15 +33,15 @@ export function profileContent(content: string | null | undefined, contentFormat
     contentFormat: format,
     bytes: countBytes(text),
     characters: text.length,
-    writtenCharacters: text.length - (format === 'tiptap-json' ? countDefaultAttributes(text) : 0),
+    writtenCharacters: text.length - (format === 'tiptap-json' ? defaultAttributesLength(text) : 0),
     ...measureLines(text),
     ...(format === 'markdown' ? countMarkdown(text) : format === 'html' ? countHtml(text) : countRichText(text)),
   }
 }
 
-function countDefaultAttributes(text: string): number {
+function defaultAttributesLength(text: string): number {
   let count = 0
-  if (text.length >= minCounted)
+  if (text.length >= minLengthToMeasure)
     for (const [attribute] of text.matchAll(defaultAttributePattern)) count += attribute.length
   return count
 }
@@ -75,7 +75,7 @@ type Counts = Omit<
 
 type CountName = Exclude<keyof Counts, 'approximateNodes' | 'countsCapped'>
 
-function countTable(entries: readonly [CountName, string][]): Map<string, CountName[]> {
+function mapNamesToCounts(entries: readonly [CountName, string][]): Map<string, CountName[]> {
   const table = new Map<string, CountName[]>()
   for (const [count, names] of entries) {
     for (const name of names.split(' ')) table.set(name, [...(table.get(name) ?? []), count])
@@ -83,7 +83,7 @@ function countTable(entries: readonly [CountName, string][]): Map<string, CountN
   return table
 }
 
-const richTextCounts = countTable([
+const richTextCounts = mapNamesToCounts([
   [
     'topLevelBlocks',
     'paragraph heading blockquote bulletList orderedList taskList codeBlock horizontalRule table image video attachment blockEmbed mermaid',
@@ -95,7 +95,7 @@ const richTextCounts = countTable([
   ['codeBlockCount', 'codeBlock'],
 ])
 
-const htmlCounts = countTable([
+const htmlCounts = mapNamesToCounts([
   ['topLevelBlocks', 'p h1 h2 h3 h4 h5 h6 blockquote ul ol pre table figure'],
   ['imageCount', 'img picture'],
   ['embedCount', 'iframe video audio object embed'],

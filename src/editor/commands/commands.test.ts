@@ -8,7 +8,7 @@ import { subscribeToasts, type Toast } from '@/shell/feedback'
 import { changeDocument } from '../changeDocument'
 import type { AiAssistance } from '../editorSession'
 import { block, doc, openEditor, outline, p, press, select, type } from '../testEditor'
-import { dismissNoteLinkPicker, followNoteLinkTrigger } from '../viewState/noteLinkTrigger'
+import { dismissNoteLinkPicker, updateNoteLinkPicker } from '../viewState/noteLinkTrigger'
 import { insertAiResult, openAiAssistant } from './aiAssistant'
 import { toggleCodeBlockMerged } from './insertBlocks'
 import { insertImageFromFile } from './insertMedia'
@@ -282,7 +282,7 @@ describe('note links', () => {
     vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 10, left: 5, right: 5 })
     editor.commands.focus('end')
     type(editor, '[[pl')
-    followNoteLinkTrigger(editor, session)
+    updateNoteLinkPicker(editor, session)
     expect(session.noteLinkPicker.get()).toMatchObject({ open: true, query: 'pl', triggerFrom: 5 })
     insertNoteLinkFromPicker(session, note, { blockId: 'blk_abcdef', blockType: 'heading', plainText: '' })
     type(editor, ',')
@@ -299,7 +299,7 @@ describe('note links', () => {
     vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 10, left: 5, right: 5 })
     const write = (text: string) => {
       type(editor, text)
-      followNoteLinkTrigger(editor, session)
+      updateNoteLinkPicker(editor, session)
       return session.noteLinkPicker.get().open
     }
     editor.commands.focus('end')
@@ -317,7 +317,7 @@ describe('note links', () => {
   it('are inserted late into a line without the caret, and are not offered again after an undo', () => {
     const { editor, session } = openEditor(doc(p('see ')))
     vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 10, left: 5, right: 5 })
-    editor.on('update', () => followNoteLinkTrigger(editor, session))
+    editor.on('update', () => updateNoteLinkPicker(editor, session))
     editor.commands.focus('end')
     type(editor, '[[pl')
     const { triggerFrom: from } = session.noteLinkPicker.get()
@@ -343,7 +343,7 @@ describe('note links', () => {
     vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 10, left: 5, right: 5 })
     const write = (text: string) => {
       type(editor, text)
-      followNoteLinkTrigger(editor, session)
+      updateNoteLinkPicker(editor, session)
       const next = JSON.parse(JSON.stringify(editor.getJSON()).replace('above', 'above and more'))
       editor.view.dispatch(changeDocument(editor.state, editor.schema.nodeFromJSON(next)))
     }
@@ -360,7 +360,7 @@ describe('note links', () => {
   it('are not offered in code', () => {
     const { editor, session } = openEditor(doc(block('codeBlock', { type: 'text', text: 'a[[b' })))
     editor.commands.focus('end')
-    followNoteLinkTrigger(editor, session)
+    updateNoteLinkPicker(editor, session)
     expect(session.noteLinkPicker.get().open).toBe(false)
   })
 })

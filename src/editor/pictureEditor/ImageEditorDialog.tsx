@@ -82,7 +82,12 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
   const { t } = useTranslation()
   const [history, setHistory] = useState(createEditHistory)
   const [tool, setTool] = useState<Tool | null>(null)
-  const [pens, setPens] = useState<Pens>({ color: IMAGE_EDIT_COLORS[0], thickness: 6, mosaicWidth: 36, fontSize: 36 })
+  const [drawingStyle, setDrawingStyle] = useState<Pens>({
+    color: IMAGE_EDIT_COLORS[0],
+    thickness: 6,
+    mosaicWidth: 36,
+    fontSize: 36,
+  })
   const [isSaving, setSaving] = useState(false)
   const { composition, type, error, setError } = useComposition(src, transform)
 
@@ -97,7 +102,7 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
   const picture = useCallback(() => shown.current, [])
   const textBox = useRef<TextBoxHandle>(null)
   const finishText = () => textBox.current?.finish() ?? false
-  const drawing = useDrawing({ stage, overlay, picture, tool, pens, isBusy, onDraw: add, finishText })
+  const drawing = useDrawing({ stage, overlay, picture, tool, pens: drawingStyle, isBusy, onDraw: add, finishText })
   const { view, crop, textAt, isDrawing, cancelDraft, redraw } = drawing
 
   const { operations } = history
@@ -140,8 +145,14 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
   const writeText = (text: string, at: { clientX: number; clientY: number }) => {
     if (text && shown.current) {
       const room = shown.current.getBoundingClientRect()
-      const fontSize = screenToCanvasLength(pens.fontSize, shown.current, room)
-      add({ kind: 'text', point: pointerToCanvasPoint(at, room, shown.current), text, color: pens.color, fontSize })
+      const fontSize = screenToCanvasLength(drawingStyle.fontSize, shown.current, room)
+      add({
+        kind: 'text',
+        point: pointerToCanvasPoint(at, room, shown.current),
+        text,
+        color: drawingStyle.color,
+        fontSize,
+      })
     }
     drawing.setTextAt(null)
   }
@@ -260,7 +271,7 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
                   key={`${textAt.x}:${textAt.y}`}
                   point={textAt}
                   picture={size}
-                  pens={pens}
+                  pens={drawingStyle}
                   zoom={view.scale}
                   onDone={writeText}
                   onClose={() => drawing.setTextAt(null)}
@@ -278,9 +289,9 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
           <div className="flex min-h-9 items-center gap-2 overflow-x-auto px-1 pt-1 pb-2 [scrollbar-width:none]">
             <ToolOptions
               tool={tool}
-              pens={pens}
+              pens={drawingStyle}
               hasCrop={crop !== null}
-              onChange={setPens}
+              onChange={setDrawingStyle}
               onDropCrop={() => drawing.setCrop(null)}
               onApplyCrop={() => {
                 if (crop) add({ kind: 'crop', rect: crop })

@@ -28,7 +28,7 @@ const maxWidth = 320
 const lineHeight = 1.2
 
 /** Text field on the image, in the final font size. It is kept within the image. */
-export function TextBox({ ref, point, picture, pens, zoom, onDone, onClose }: TextBoxProps) {
+export function TextBox({ ref, point, picture, pens: drawingStyle, zoom, onDone, onClose }: TextBoxProps) {
   const { t } = useTranslation()
   const [text, setText] = useState('')
   const panel = useRef<HTMLDivElement>(null)
@@ -52,13 +52,13 @@ export function TextBox({ ref, point, picture, pens, zoom, onDone, onClose }: Te
     const across = shift((point.x / picture.width) * room.width, box.offsetWidth, room.width)
     const up = shift((point.y / picture.height) * room.height, box.offsetHeight, room.height)
     box.style.transform = `scale(${1 / zoom}) translate(${-across}px, ${-up}px)`
-  }, [text, point, picture, zoom, pens.fontSize])
+  }, [text, point, picture, zoom, drawingStyle.fontSize])
 
   const finish = () => {
     if (!field.current) return
     const { left, top } = field.current.getBoundingClientRect()
     const { paddingLeft, paddingTop } = getComputedStyle(field.current)
-    const aboveLetters = ((lineHeight - 1) / 2) * pens.fontSize
+    const aboveLetters = ((lineHeight - 1) / 2) * drawingStyle.fontSize
     onDone(linesAsShown(field.current).join('\n').trimEnd(), {
       clientX: left + Number.parseFloat(paddingLeft),
       clientY: top + Number.parseFloat(paddingTop) + aboveLetters,
@@ -89,7 +89,10 @@ export function TextBox({ ref, point, picture, pens, zoom, onDone, onClose }: Te
           event.preventDefault()
           finish()
         }}
-        style={{ color: pens.color, font: `600 ${pens.fontSize}px/${lineHeight} system-ui, sans-serif` }}
+        style={{
+          color: drawingStyle.color,
+          font: `600 ${drawingStyle.fontSize}px/${lineHeight} system-ui, sans-serif`,
+        }}
         className="resize-none overflow-hidden rounded-button bg-field/20 px-2 py-1 outline-none"
       />
       <div className="flex justify-end p-1">

@@ -8,7 +8,7 @@ import '../texts'
 interface ToolOptionsProps {
   tool: Tool
   pens: Pens
-  onChange(pens: Pens): void
+  onChange(drawingStyle: Pens): void
   hasCrop: boolean
   onApplyCrop(): void
   onDropCrop(): void
@@ -30,7 +30,14 @@ const mosaicWidths = [24, 36, 52] as const
 const fontSizes = [24, 36, 52] as const
 
 /** Options of the selected tool, such as colour and line width. */
-export function ToolOptions({ tool, pens, onChange, hasCrop, onApplyCrop, onDropCrop }: ToolOptionsProps) {
+export function ToolOptions({
+  tool,
+  pens: drawingStyle,
+  onChange,
+  hasCrop,
+  onApplyCrop,
+  onDropCrop: onCancelCrop,
+}: ToolOptionsProps) {
   const { t } = useTranslation()
   if (tool === 'crop') {
     return (
@@ -38,7 +45,7 @@ export function ToolOptions({ tool, pens, onChange, hasCrop, onApplyCrop, onDrop
         <span className="text-tertiary">{t('tiptap.imageEditCropHint')}</span>
         {hasCrop && (
           <>
-            <Button size="sm" variant="ghost" onClick={onDropCrop}>
+            <Button size="sm" variant="ghost" onClick={onCancelCrop}>
               {t('common.cancel')}
             </Button>
             <Button size="sm" onClick={onApplyCrop}>
@@ -56,8 +63,8 @@ export function ToolOptions({ tool, pens, onChange, hasCrop, onApplyCrop, onDrop
         key={mosaicWidth}
         size="sm"
         variant="ghost"
-        aria-pressed={pens.mosaicWidth === mosaicWidth}
-        onClick={() => onChange({ ...pens, mosaicWidth })}
+        aria-pressed={drawingStyle.mosaicWidth === mosaicWidth}
+        onClick={() => onChange({ ...drawingStyle, mosaicWidth })}
       >
         {t(`tiptap.imageEditSize${(index + 1) as 1 | 2 | 3}`)}
       </Button>
@@ -69,15 +76,15 @@ export function ToolOptions({ tool, pens, onChange, hasCrop, onApplyCrop, onDrop
       ? fontSizes.map((fontSize) => ({
           size: fontSize,
           label: t('tiptap.imageEditFontSize'),
-          isChosen: pens.fontSize === fontSize,
-          choose: () => onChange({ ...pens, fontSize }),
+          isChosen: drawingStyle.fontSize === fontSize,
+          choose: () => onChange({ ...drawingStyle, fontSize }),
           sample: <b style={{ fontSize: clamp(fontSize / 2.5, 12, 18) }}>A</b>,
         }))
       : lineWidths.map((thickness) => ({
           size: thickness,
           label: t('tiptap.imageEditThickness'),
-          isChosen: pens.thickness === thickness,
-          choose: () => onChange({ ...pens, thickness }),
+          isChosen: drawingStyle.thickness === thickness,
+          choose: () => onChange({ ...drawingStyle, thickness }),
           sample: (
             <i style={{ width: Math.max(12, 2 * thickness), height: thickness }} className="rounded-full bg-current" />
           ),
@@ -89,8 +96,8 @@ export function ToolOptions({ tool, pens, onChange, hasCrop, onApplyCrop, onDrop
           key={color}
           type="button"
           aria-label={`${t('tiptap.imageEditColor')} ${color}`}
-          aria-pressed={pens.color === color}
-          onClick={() => onChange({ ...pens, color })}
+          aria-pressed={drawingStyle.color === color}
+          onClick={() => onChange({ ...drawingStyle, color })}
           style={{ '--pen': color } as CSSProperties}
           className="size-6 flex-none rounded-full border border-line-strong bg-(--pen) outline-offset-2 aria-pressed:outline-2 aria-pressed:outline-accent"
         />

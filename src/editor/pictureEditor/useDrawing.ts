@@ -38,7 +38,7 @@ interface Drawing {
 const zoomBounds = { smallest: 0.5, largest: 4 }
 
 /** Pointer handling on the image: one pointer draws, two fingers zoom and pan. */
-export function useDrawing({ stage, overlay, picture, tool, pens, isBusy, onDraw, finishText }: Drawing) {
+export function useDrawing({ stage, overlay, picture, tool, pens: drawingStyle, isBusy, onDraw, finishText }: Drawing) {
   const [view, setView] = useState<PictureView>(wholePicture)
   const [isDrawing, setDrawing] = useState(false)
   const [crop, setCrop] = useState<Rect | null>(null)
@@ -116,9 +116,9 @@ export function useDrawing({ stage, overlay, picture, tool, pens, isBusy, onDraw
     }
     const lengthOf = (length: number) => screenToCanvasLength(length, canvas, canvas.getBoundingClientRect())
     draft.current = createDraftOperation(tool, point, {
-      color: pens.color,
-      lineWidth: lengthOf(pens.thickness),
-      mosaicWidth: lengthOf(pens.mosaicWidth),
+      color: drawingStyle.color,
+      lineWidth: lengthOf(drawingStyle.thickness),
+      mosaicWidth: lengthOf(drawingStyle.mosaicWidth),
     })
     redraw()
   }

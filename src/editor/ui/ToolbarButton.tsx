@@ -37,7 +37,7 @@ export function EntryButton({
   ...rest
 }: { entry: ToolbarButtonEntry } & Partial<ToolbarButtonProps>) {
   const { t } = useTranslation()
-  const { session, isGuest } = useRichTextEditor()
+  const { session: editorSession, isGuest } = useRichTextEditor()
   const active = useEditorSelector(isActive)
   const enabled = useEditorSelector(isEnabled) ?? true
   if (!useIsOffered(name, isGuest)) return null
@@ -48,7 +48,7 @@ export function EntryButton({
       active={active}
       disabled={!enabled}
       danger={danger}
-      onClick={() => run(session)}
+      onClick={() => run(editorSession)}
     >
       <Icon />
     </ToolbarButton>

@@ -4,7 +4,7 @@ import { findNoteLinkQuery, type NoteLinkQuery } from '@/content/noteLink'
 import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
 
 /** Opens the note picker while there is a `[[` before the caret, and closes it otherwise. Never in code. */
-export function followNoteLinkTrigger(editor: Editor, { noteLinkPicker }: EditorSession): void {
+export function updateNoteLinkPicker(editor: Editor, { noteLinkPicker }: EditorSession): void {
   const typed = queryAtCaret(editor)
   const { open, triggerFrom } = noteLinkPicker.get()
   if (!typed) {

@@ -44,7 +44,7 @@ export function FileGrid({ items, state }: FileViewProps) {
           isDownloading={state.downloadingId === item.id}
           isSelecting={state.isSelecting}
           selected={state.selectedIds.has(item.id)}
-          isImageHostMode={state.isHost}
+          isImageHostMode={state.isImageHostMode}
         />
       ))}
     </ul>

@@ -79,10 +79,10 @@ export function FileManager({ onOpenNote }: FileManagerProps) {
         attachmentId={state.openId}
         onClose={() => state.setOpenId(null)}
         onJumpToNote={onOpenNote}
-        onAfterDelete={(id) => state.removeShown([id])}
+        onAfterDelete={(id) => state.removeFromList([id])}
         onAfterRename={state.renameShown}
         canDelete
-        isImageHostMode={state.isHost}
+        isImageHostMode={state.isImageHostMode}
       />
       <FileUploadDialog
         open={isUploadOpen}
@@ -96,16 +96,16 @@ export function FileManager({ onOpenNote }: FileManagerProps) {
 function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void }) {
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
-  const { stats, isHost, isSelecting, reclaimable, busy, view, grouping } = state
+  const { stats, isImageHostMode, isSelecting, reclaimable, busy, view, grouping } = state
   const found = reclaimable && reclaimable.items > 0 ? reclaimable : undefined
   const foundSize = formatFileSize(found?.bytes)
   return (
     <PageHeader
-      title={t(isHost ? 'files.host' : 'files.title')}
+      title={t(isImageHostMode ? 'files.host' : 'files.title')}
       detail={
         <span className="flex items-center gap-2.5 text-sm md:@max-2xl:hidden">
           <span className="truncate">
-            {isHost
+            {isImageHostMode
               ? t('files.hostHint')
               : stats &&
                 t('files.totals', {
@@ -122,12 +122,12 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
     >
       <HeaderButton
         icon={<Globe />}
-        label={t(isHost ? 'files.leaveHost' : 'files.host')}
-        title={t(isHost ? 'files.leaveHost' : 'files.enterHost')}
-        pressed={isHost}
-        onClick={state.toggleHost}
+        label={t(isImageHostMode ? 'files.leaveHost' : 'files.host')}
+        title={t(isImageHostMode ? 'files.leaveHost' : 'files.enterHost')}
+        pressed={isImageHostMode}
+        onClick={state.toggleImageHostMode}
       />
-      {!isHost && (
+      {!isImageHostMode && (
         <span className="flex items-center gap-1 max-md:hidden">
           <IconButton label={t('files.gridView')} pressed={view === 'grid'} onClick={() => state.setView('grid')}>
             <Grid2x2 />
@@ -239,7 +239,7 @@ function StorageBadge({ storage }: { storage: NonNullable<FileStats['storage']> 
 
 function FilterBar({ state }: { state: FileManagerState }) {
   const { t } = useTranslation()
-  const { stats, query, isHost, search, setSearch } = state
+  const { stats, query, isImageHostMode, search, setSearch } = state
   const categories: [FileManagerCategory, number | undefined, string?][] = [
     ['all', stats?.total],
     ['image', stats?.images.count],
@@ -268,7 +268,7 @@ function FilterBar({ state }: { state: FileManagerState }) {
                 category === 'unreferenced' && count !== undefined && count > 0 && 'text-warning!',
               )}
             >
-              {t(category === 'unreferenced' && isHost ? 'files.unreferencedHost' : `files.${category}`)}
+              {t(category === 'unreferenced' && isImageHostMode ? 'files.unreferencedHost' : `files.${category}`)}
               {count !== undefined && (
                 <small className="font-normal text-quaternary text-xs tabular-nums">{formatNumber(count)}</small>
               )}
@@ -286,7 +286,7 @@ function FilterBar({ state }: { state: FileManagerState }) {
         aria-label={t('files.sort')}
         value={query.sort}
         options={sorts.map((sort) => ({ value: sort, label: t(`files.${sort}`) }))}
-        onValueChange={(sort) => state.choose({ sort })}
+        onValueChange={(sort) => state.changeQuery({ sort })}
         className="w-auto! border-transparent! bg-transparent! text-sm"
       />
     </div>
@@ -318,7 +318,7 @@ function ReferenceBar({ state }: { state: FileManagerState }) {
             title: t('files.notReferencedHint'),
           },
         ]}
-        onChange={(reference) => state.choose({ reference })}
+        onChange={(reference) => state.changeQuery({ reference })}
       />
     </div>
   )
@@ -326,7 +326,7 @@ function ReferenceBar({ state }: { state: FileManagerState }) {
 
 function SelectionBar({ state }: { state: FileManagerState }) {
   const { t } = useTranslation()
-  const { isPageSelected, selectedIds, selectedHere, shown, busy } = state
+  const { isPageSelected, selectedIds, selectedOnPage, shown, busy } = state
   const plain = { size: 'sm', variant: 'ghost' } as const
   return (
     <div className="flex min-h-10 shrink-0 animate-drop-in flex-wrap items-center gap-1.5 bg-active px-4">
@@ -340,7 +340,7 @@ function SelectionBar({ state }: { state: FileManagerState }) {
       </Button>
       <span aria-live="polite" className="mx-2 tabular-nums">
         <b className="font-semibold">{t('files.chosen', { n: selectedIds.size })}</b>{' '}
-        {shown.items.length > 0 && t('files.chosenOf', { k: selectedHere, total: shown.total })}
+        {shown.items.length > 0 && t('files.chosenOf', { k: selectedOnPage, total: shown.total })}
       </span>
       <span className="flex-1" />
       <Button {...plain} disabled={selectedIds.size === 0} onClick={state.clearSelection}>
@@ -362,9 +362,9 @@ function SelectionBar({ state }: { state: FileManagerState }) {
 
 function Content({ state, onOpenNote }: { state: FileManagerState; onOpenNote(noteId: string): void }) {
   const { t } = useTranslation()
-  const { shown, load, query, folders } = state
+  const { shown, loadState, query, folders } = state
   const { items } = shown
-  if (load === 'failed') {
+  if (loadState === 'failed') {
     return (
       <EmptyState
         failed
@@ -378,7 +378,7 @@ function Content({ state, onOpenNote }: { state: FileManagerState; onOpenNote(no
   const groups =
     items.length > 0 || state.grouping === 'folder' ? buildFileGroups(state.grouping, items, folders) : undefined
   if (items.length === 0) {
-    if (load === 'loading') {
+    if (loadState === 'loading') {
       return (
         <div className="grid h-full place-items-center text-tertiary">
           <Spinner label={t('files.loading')} className="size-5" />
@@ -457,9 +457,9 @@ function FileListEmptyState({ hasFilter, onUpload }: { hasFilter: boolean; onUpl
 
 function Pages({ state }: { state: FileManagerState }) {
   const { t } = useTranslation()
-  const { query, pages, shown, load } = state
+  const { query, pages, shown, loadState } = state
   const { page, pageSize } = query
-  const isLoading = load === 'loading'
+  const isLoading = loadState === 'loading'
   if (pages === 1 && page === 1 && shown.total <= filePageSizes[0]) return null
   return (
     <Pager

@@ -33,8 +33,8 @@ interface Shown {
 const searchDelay = 300
 const nothing: Shown = { key: '', items: [], total: 0 }
 
-/** The current query and its page of files. `onChoice` is called when the query changes. */
-export function useFileList({ isHost, onChoice }: { isHost: boolean; onChoice(): void }) {
+/** The current query and its page of files. `onQueryChange` is called when the query changes. */
+export function useFileList({ isImageHostMode, onQueryChange }: { isImageHostMode: boolean; onQueryChange(): void }) {
   const [query, setQuery] = useState<FileQuery>(() => ({
     category: 'all',
     reference: 'all',
@@ -44,13 +44,13 @@ export function useFileList({ isHost, onChoice }: { isHost: boolean; onChoice():
     pageSize: loadFileManagerPageSize(),
   }))
   const [shown, setShown] = useState(nothing)
-  const [load, setLoad] = useState<'loading' | 'failed' | 'ready'>('loading')
+  const [loadState, setLoad] = useState<'loading' | 'failed' | 'ready'>('loading')
   const [search, setSearch] = useState('')
   const [ask] = useState(latest)
-  const now = useLatest({ query, shown, isHost })
+  const now = useLatest({ query, shown, isImageHostMode })
 
   const loadPage = useCallback(async () => {
-    const { query: asked, isHost: inHost } = now.current
+    const { query: asked, isImageHostMode: inHost } = now.current
     const { category, reference, sort, q, page, pageSize } = asked
     const isMine = category === 'myUploads'
     const key = fileListCacheKey(category, isMine ? reference : '', sort, q, page, pageSize, inHost)
@@ -88,7 +88,7 @@ export function useFileList({ isHost, onChoice }: { isHost: boolean; onChoice():
   }, [ask])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: reloads when the query changes
-  useEffect(() => void loadPage(), [loadPage, query, isHost])
+  useEffect(() => void loadPage(), [loadPage, query, isImageHostMode])
 
   // Ignores pending responses after unmounting.
   useEffect(() => () => void ask(), [ask])
@@ -97,17 +97,17 @@ export function useFileList({ isHost, onChoice }: { isHost: boolean; onChoice():
   useEffect(() => {
     const text = search.trim()
     if (text === now.current.query.q) return
-    const timer = setTimeout(() => choose({ q: text }), searchDelay)
+    const timer = setTimeout(() => changeQuery({ q: text }), searchDelay)
     return () => clearTimeout(timer)
   }, [search])
 
   /** Changes the query and returns to the first page. */
-  const choose = (change: Partial<FileQuery>): void => {
-    onChoice()
+  const changeQuery = (change: Partial<FileQuery>): void => {
+    onQueryChange()
     setQuery((before) => ({ ...before, page: 1, ...change }))
   }
 
-  const beginAnew = useCallback(() => {
+  const resetList = useCallback(() => {
     setShown(nothing)
     setQuery((before) => ({ ...before, page: 1 }))
   }, [])
@@ -115,14 +115,14 @@ export function useFileList({ isHost, onChoice }: { isHost: boolean; onChoice():
   return {
     query,
     shown,
-    load,
+    loadState,
     search,
     setSearch,
     loadPage,
-    choose,
-    beginAnew,
+    changeQuery,
+    resetList,
     pages: Math.max(1, Math.ceil(shown.total / query.pageSize)),
-    dropShown: (deleted: readonly string[]) => {
+    removeFromList: (deleted: readonly string[]) => {
       clearFileListCache()
       const { shown: before, query: asked } = now.current
       const items = before.items.filter(({ id }) => !deleted.includes(id))

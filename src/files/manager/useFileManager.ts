@@ -30,15 +30,15 @@ export function useFileManager() {
   const [view, setView] = useState<FileViewMode>('list')
   const [grouping, setGrouping] = useState(loadGroupMode)
   const [collapsed, setCollapsed] = useState(loadCollapsedGroups)
-  const [isHost, setHost] = useState(false)
+  const [isImageHostMode, setImageHostMode] = useState(false)
   const [openId, setOpenId] = useState<string | null>(null)
   const [busy, setBusy] = useState<'uploading' | 'deleting' | 'cleaning' | null>(null)
   const selection = useFileSelection()
-  const list = useFileList({ isHost, onChoice: selection.clear })
+  const list = useFileList({ isImageHostMode, onQueryChange: selection.clear })
   const { stats, reclaimable, folders, refreshTotals, loadFolders, setReclaimable, forgetStats } = useFileTotals()
   const { isSelecting, selectedIds, setSelecting } = selection
-  const { shown, loadPage, choose, beginAnew } = list
-  const now = useLatest({ openId, busy, selectedIds, selection, dropShown: list.dropShown })
+  const { shown, loadPage, changeQuery, resetList } = list
+  const latest = useLatest({ openId, busy, selectedIds, selection, removeFromList: list.removeFromList })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the listeners read the latest selection
   useEffect(() => {
@@ -53,9 +53,9 @@ export function useFileManager() {
         }, changeDelay)
       }),
       on('sorna:workspace-changed', () => {
-        now.current.selection.clear()
+        latest.current.selection.clear()
         forgetStats()
-        beginAnew()
+        resetList()
         void refreshTotals()
       }),
     ]
@@ -63,24 +63,24 @@ export function useFileManager() {
       for (const stop of stops) stop()
       clearTimeout(timer)
     }
-  }, [loadPage, refreshTotals, beginAnew])
+  }, [loadPage, refreshTotals, resetList])
 
-  const removeShown = (deleted: readonly string[]) => {
-    now.current.dropShown(deleted)
-    now.current.selection.drop(deleted)
-    if (now.current.openId && deleted.includes(now.current.openId)) setOpenId(null)
+  const removeFromList = (deleted: readonly string[]) => {
+    latest.current.removeFromList(deleted)
+    latest.current.selection.drop(deleted)
+    if (latest.current.openId && deleted.includes(latest.current.openId)) setOpenId(null)
   }
 
-  const uploadFiles = useUploads(setBusy, () => choose({ page: 1 }))
+  const uploadFiles = useUploads(setBusy, () => changeQuery({ page: 1 }))
   const { copiedId, downloadingId, onFile } = useFileCommands({
     open: setOpenId,
     toggle: selection.toggle,
-    removeShown,
+    removeFromList,
   })
 
   const deleteSelected = async () => {
-    const ids = [...now.current.selectedIds]
-    if (ids.length === 0 || now.current.busy) return
+    const ids = [...latest.current.selectedIds]
+    if (ids.length === 0 || latest.current.busy) return
     const n = ids.length
     const isAgreed = await showConfirmDialog({
       title: t('files.deleteManyTitle', { n }),
@@ -92,7 +92,7 @@ export function useFileManager() {
     setBusy('deleting')
     try {
       const { deleted, failed } = await api.files.batchRemove(ids)
-      removeShown(ids.filter((id) => !failed.some((one) => one.id === id)))
+      removeFromList(ids.filter((id) => !failed.some((one) => one.id === id)))
       const [first] = failed
       if (first) {
         const reason = first.reason + (failed.length > 1 ? t('files.andOthers') : '')
@@ -109,7 +109,7 @@ export function useFileManager() {
   }
 
   const cleanUp = async () => {
-    if (now.current.busy) return
+    if (latest.current.busy) return
     setBusy('cleaning')
     try {
       const found = await api.dataFile.cleanupOrphans({ dryRun: true })
@@ -129,7 +129,7 @@ export function useFileManager() {
       const done = await api.dataFile.cleanupOrphans()
       const freed = formatFileSize(done.totalFreedBytes)
       toast.success(t('files.cleaned', { n: done.totalRemovedItems, size: freed }))
-      choose({ page: 1 })
+      changeQuery({ page: 1 })
       announce('sorna:storage-changed', { reason: 'cleanup-orphans' })
     } catch (error) {
       console.error('[FileManager] cleanup failed:', error)
@@ -145,7 +145,7 @@ export function useFileManager() {
   return {
     query: list.query,
     shown,
-    load: list.load,
+    loadState: list.loadState,
     stats,
     reclaimable,
     folders,
@@ -153,7 +153,7 @@ export function useFileManager() {
     view,
     grouping,
     collapsed,
-    isHost,
+    isImageHostMode,
     openId,
     isSelecting,
     selectedIds,
@@ -165,23 +165,23 @@ export function useFileManager() {
     setSearch: list.setSearch,
     setView,
     setOpenId,
-    choose,
+    changeQuery,
     uploadFiles,
     deleteSelected,
     cleanUp,
     loadFolders,
-    removeShown,
-    selectedHere: pageIds.filter((id) => selectedIds.has(id)).length,
+    removeFromList,
+    selectedOnPage: pageIds.filter((id) => selectedIds.has(id)).length,
     pages: list.pages,
     retry: loadPage,
-    goTo: (page: number) => choose({ page }),
+    goTo: (page: number) => changeQuery({ page }),
     chooseCategory: (category: FileManagerCategory) => {
-      if (!isHost) setView(category === 'file' ? 'list' : 'grid')
-      choose({ category, ...(category === 'myUploads' && { reference: 'all' }) })
+      if (!isImageHostMode) setView(category === 'file' ? 'list' : 'grid')
+      changeQuery({ category, ...(category === 'myUploads' && { reference: 'all' }) })
     },
     choosePageSize: (pageSize: number) => {
       storePageSize(pageSize)
-      choose({ pageSize })
+      changeQuery({ pageSize })
     },
     chooseGrouping: (mode: FileGroupMode) => {
       storeGroupMode(mode)
@@ -199,11 +199,11 @@ export function useFileManager() {
     },
     togglePage: () => selection.togglePage(pageIds, isPageSelected),
     clearSelection: selection.clear,
-    toggleHost: () => {
-      setHost(!isHost)
+    toggleImageHostMode: () => {
+      setImageHostMode(!isImageHostMode)
       setSelecting(false)
-      if (!isHost) setView('grid')
-      choose(isHost ? {} : { category: 'all' })
+      if (!isImageHostMode) setView('grid')
+      changeQuery(isImageHostMode ? {} : { category: 'all' })
     },
     renameShown: list.renameShown,
   }
@@ -248,13 +248,13 @@ function useUploads(setBusy: (busy: 'uploading' | null) => void, onArrived: () =
 interface FileCommands {
   open(id: string): void
   toggle(id: string): void
-  removeShown(deleted: readonly string[]): void
+  removeFromList(deleted: readonly string[]): void
 }
 
-function useFileCommands({ open, toggle, removeShown }: FileCommands) {
+function useFileCommands({ open, toggle, removeFromList }: FileCommands) {
   const [copiedId, setCopiedId] = useState<string | null>(null)
   const [downloadingId, setDownloadingId] = useState<string | null>(null)
-  const now = useLatest({ downloadingId })
+  const latest = useLatest({ downloadingId })
 
   /** The functions keep their identity, so that only changed cards are rendered again. */
   // biome-ignore lint/correctness/useExhaustiveDependencies: the functions read the latest state
@@ -268,7 +268,7 @@ function useFileCommands({ open, toggle, removeShown }: FileCommands) {
         setTimeout(() => setCopiedId((before) => (before === file.id ? null : before)), copiedFor)
       },
       download: async (file: LibraryFile) => {
-        if (now.current.downloadingId === file.id) return
+        if (latest.current.downloadingId === file.id) return
         setDownloadingId(file.id)
         await saveFile(file)
         setDownloadingId((before) => (before === file.id ? null : before))
@@ -279,7 +279,7 @@ function useFileCommands({ open, toggle, removeShown }: FileCommands) {
         try {
           await api.files.remove(id)
           toast.success(t('files.deleted'))
-          removeShown([id])
+          removeFromList([id])
         } catch (error) {
           console.error('[FileManager] delete failed:', error)
           toast.error(messageOf(error, t('files.deleteFailed')))

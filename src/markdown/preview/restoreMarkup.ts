@@ -12,7 +12,7 @@ import {
 
 type Parent = Root | Element
 
-/** Replaces placeholders by elements, or by the original text in code and addresses. */
+/** Replaces placeholders by elements, or by the original text in code and attributes. */
 export function rehypeRestoreMarkup(prepared: PreparedMarkdown): (tree: Root) => void {
   function asWritten(text: string): string {
     return text

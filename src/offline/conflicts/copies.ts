@@ -24,15 +24,15 @@ export interface LocalSide {
   contentFormat?: ContentFormat
 }
 
-interface Unfit {
+interface UnmergedEdit {
   item: OfflineQueueItem
   /** null: the author can no longer read the note. */
   note: Note | null
   local: LocalSide
 }
 
-/** Empty if the note already contains all of the text. */
-interface Kept {
+/** Empty if the note and the shared copy already contain all of the text. */
+interface CopyResult {
   conflictCopy?: Note
   copy?: ConflictCopy
 }
@@ -43,38 +43,38 @@ const maxDelay = 3_600_000
 const maxSharedCopies = 5
 const maxAttempts = 5
 
-export async function keepInCopy(unfit: Unfit): Promise<Kept> {
-  const { item, note } = unfit
-  const kept = item.copy && (await goOn(item.copy, unfit))
-  if (kept) return kept
+export async function keepInCopy(edit: UnmergedEdit): Promise<CopyResult> {
+  const { item, note } = edit
+  const result = item.copy && (await extendOwnCopy(item.copy, edit))
+  if (result) return result
   if (note && isWritableNote(note)) {
     const { notebookId, workspaceId } = note
     try {
-      return await keepAt({ notebookId, workspaceId }, item.noteId, unfit)
+      return await keepAt({ notebookId, workspaceId }, item.noteId, edit)
     } catch (error) {
       if (!isNoteInaccessible(error)) throw error
     }
   }
-  return keepAt({ notebookId: '' }, `${item.noteId} ${getOfflineScope()}`, unfit)
+  return keepAt({ notebookId: '' }, `${item.noteId} ${getOfflineScope()}`, edit)
 }
 
 type Place = Pick<Note, 'notebookId'> & Partial<Pick<Note, 'workspaceId'>>
 
-async function keepAt(place: Place, key: string, unfit: Unfit): Promise<Kept> {
+async function keepAt(place: Place, key: string, edit: UnmergedEdit): Promise<CopyResult> {
   for (const id of listSharedIds(key)) {
     let copy = await readCopy(id)
     if (!copy) {
-      const made = await makeCopy(place, id, unfit)
-      if (made) return made
+      const created = await makeCopy(place, id, edit)
+      if (created) return created
       // Another client has created it at the same moment.
       copy = await readCopy(id)
     }
-    const kept = copy && isShared(copy, place) && (await sendWords(copy, unfit))
-    if (kept) return kept
+    const result = copy && canBeExtended(copy, place) && (await extendCopy(copy, edit))
+    if (result) return result
   }
-  const id = deriveConflictCopyId(unfit.item.id)
-  const made = await makeCopy(place, id, unfit)
-  if (made) return made
+  const id = deriveConflictCopyId(edit.item.id)
+  const created = await makeCopy(place, id, edit)
+  if (created) return created
   // Created by an earlier attempt that was interrupted afterwards.
   const conflictCopy = await readNoteFromServer(id)
   return { conflictCopy, copy: { id, made: [fingerprintsOf(conflictCopy)], kept: 0 } }
@@ -112,14 +112,14 @@ async function readCopy(id: string): Promise<Note | null> {
 }
 
 /** Whether the copy is still in its original place and was changed recently. */
-function isShared({ notebookId, workspaceId, updatedAt }: Note, place: Place): boolean {
+function canBeExtended({ notebookId, workspaceId, updatedAt }: Note, place: Place): boolean {
   const isInPlace = !place.notebookId || notebookId === place.notebookId
   const isInSpace = (workspaceId ?? null) === (place.workspaceId ?? null)
   return isInPlace && isInSpace && Date.now() - parseServerTimestamp(updatedAt) <= maxDelay
 }
 
 /** Returns null if the id belongs to another user's note. */
-async function makeCopy(place: Place, id: string, { item, note, local }: Unfit): Promise<Kept | null> {
+async function makeCopy(place: Place, id: string, { item, note, local }: UnmergedEdit): Promise<CopyResult | null> {
   const { content, contentText, contentFormat = note?.contentFormat } = local
   const copy = { id, title: conflictCopyTitle(local.title, new Date()), content, contentText, contentFormat }
   const made = [fingerprintsOf(copy)]
@@ -131,60 +131,68 @@ async function makeCopy(place: Place, id: string, { item, note, local }: Unfit):
     return { conflictCopy, copy: { id, made, kept: 0 } }
   } catch (error) {
     // Browsers repeat a request when the connection breaks: the existing note may be this very copy.
-    if (codeOf(error) === 'NOTE_ID_CONFLICT') return goOn({ id, made }, { item, note, local })
+    if (codeOf(error) === 'NOTE_ID_CONFLICT') return extendOwnCopy({ id, made }, { item, note, local })
     throw error
   }
 }
 
 /** Extends the author's existing copy with later text, instead of creating another one or repeating text. */
-async function goOn({ id, ...copy }: ConflictCopy, unfit: Unfit): Promise<Kept | null> {
+async function extendOwnCopy({ id, ...copy }: ConflictCopy, edit: UnmergedEdit): Promise<CopyResult | null> {
   const stored = await readCopy(id)
   if (!stored) return null
   const { made = [copy], kept } = copy
   const { content } = fingerprintsOf(stored)
   if (made.some((mark) => mark.content === content)) {
-    return sendWords(stored, unfit, { text: stored.content, kept: kept ?? 0, made })
+    return extendCopy(stored, edit, { text: stored.content, precedingBlockCount: kept ?? 0, sentFingerprints: made })
   }
   const text = await recallMergeBase(id, { base: made.at(-1), passed: [] })
   if (text === undefined) return null
   // Until the first response, the copy may be another user's.
   const isOwn = kept !== undefined || (await import('./extendConflictCopy')).beginsWith(stored, text)
-  return isOwn ? sendWords(stored, unfit, { text, kept: kept ?? 0, made }) : null
+  return isOwn ? extendCopy(stored, edit, { text, precedingBlockCount: kept ?? 0, sentFingerprints: made }) : null
 }
 
 /** The copy as it would be if only this author had written in it. */
-interface View {
+interface OwnVersion {
   text: string
   /** Number of blocks that the copy had before this text was added. */
-  kept: number
+  precedingBlockCount: number
   /** The first is a text that the server had; the others were sent, but may not have been received. */
-  made: TextFingerprints[]
+  sentFingerprints: TextFingerprints[]
 }
 
 /** Returns null if the copy can't be extended. Never overwrites another user's changes to it. */
-async function sendWords(found: Note, unfit: Unfit, view?: View): Promise<Kept | null> {
-  const { item, note, local } = unfit
+async function extendCopy(found: Note, edit: UnmergedEdit, ownVersion?: OwnVersion): Promise<CopyResult | null> {
+  const { item, note, local } = edit
   const { base, sent } = await recallTexts(item.noteId, item.ancestry ?? { passed: [] })
   const inCopy = await recallTexts(found.id, { passed: item.copy?.made ?? [] })
   const mergeBase = { base, sent: [...sent, ...inCopy.sent] }
   const { countBlocks, extendConflictCopy } = await import('./extendConflictCopy')
   const { noteId, page = '' } = item
-  const words = { noteId, page, own: local.content, note: note?.content ?? '', mergeBase }
+  const typed = { noteId, page, own: local.content, note: note?.content ?? '', mergeBase }
   let stored = found
-  for (let attempt = 1; attempt <= maxAttempts && isOpen(stored, unfit); attempt += 1) {
+  for (let attempt = 1; attempt <= maxAttempts && acceptsText(stored, edit); attempt += 1) {
     const { id, version, contentFormat } = stored
-    const from = view ?? { text: stored.content, kept: countBlocks(stored), made: [fingerprintsOf(stored)] }
-    const title = titleFor(stored, unfit, from)
-    const next = view?.kept === 0 ? local : extendConflictCopy({ ...stored, content: from.text }, from.kept, words)
-    const joined = next && (from.text === stored.content ? next : await joinWith(stored, from, next))
-    if (title === null || !joined) return null
+    const baseVersion = ownVersion ?? {
+      text: stored.content,
+      precedingBlockCount: countBlocks(stored),
+      sentFingerprints: [fingerprintsOf(stored)],
+    }
+    const title = titleFor(stored, edit, baseVersion)
+    const next =
+      ownVersion?.precedingBlockCount === 0
+        ? local
+        : extendConflictCopy({ ...stored, content: baseVersion.text }, baseVersion.precedingBlockCount, typed)
+    const merged =
+      next && (baseVersion.text === stored.content ? next : await mergeWithStored(stored, baseVersion, next))
+    if (title === null || !merged) return null
     const mark = fingerprintsOf({ title, content: next.content })
-    const copy = { id, made: [mark], kept: from.kept }
-    if (joined.content === stored.content) return view || item.copy ? { conflictCopy: stored, copy } : {}
+    const copy = { id, made: [mark], kept: baseVersion.precedingBlockCount }
+    if (merged.content === stored.content) return ownVersion || item.copy ? { conflictCopy: stored, copy } : {}
     for (const text of [stored, next]) keepSent(id, text.content)
-    recordConflictCopy(item, { ...copy, made: [...from.made, mark] })
-    const { content, contentText } = joined
-    traceStep(id, 'copy.grows', { own: local, joined, copy: stored })
+    recordConflictCopy(item, { ...copy, made: [...baseVersion.sentFingerprints, mark] })
+    const { content, contentText } = merged
+    traceStep(id, 'copy.grows', { own: local, joined: merged, copy: stored })
     try {
       const change = { title, content, contentText, contentFormat, version }
       return { conflictCopy: await api.updateNoteConfirmed(id, change), copy }
@@ -198,7 +206,7 @@ async function sendWords(found: Note, unfit: Unfit, view?: View): Promise<Kept |
   return null
 }
 
-function isOpen(copy: Note, { note, local }: Unfit): boolean {
+function acceptsText(copy: Note, { note, local }: UnmergedEdit): boolean {
   return !copy.isTrashed && !copy.isLocked && formatOf(copy) === (local.contentFormat ?? formatOf(note ?? {}))
 }
 
@@ -207,18 +215,22 @@ const formatOf = ({ contentFormat }: Partial<Note>) => contentFormat ?? 'tiptap-
 /**
  * The copy's title, updated if its author has renamed the note since. null: the copy was renamed, or is another user's.
  */
-function titleFor({ title }: Note, { note, local }: Unfit, { kept, made }: View): string | null {
+function titleFor(
+  { title }: Note,
+  { note, local }: UnmergedEdit,
+  { precedingBlockCount: kept, sentFingerprints: made }: OwnVersion,
+): string | null {
   if (title.includes(local.title) || local.title === note?.title) return title
   const isOwn = kept === 0 && made.some((mark) => mark.title === fingerprintsOf({ title }).title)
   return isOwn ? conflictCopyTitle(local.title, new Date()) : null
 }
 
-async function joinWith(
+async function mergeWithStored(
   stored: Note,
-  { made }: View,
+  { sentFingerprints: made }: OwnVersion,
   { content, contentText }: Pick<Note, 'content' | 'contentText'>,
 ): Promise<MergedText | null> {
   const [base, ...passed] = made
-  const join = await prepareMerge(stored.id, { base, passed })
-  return join({ content, contentText, contentFormat: stored.contentFormat }, stored)
+  const merge = await prepareMerge(stored.id, { base, passed })
+  return merge({ content, contentText, contentFormat: stored.contentFormat }, stored)
 }

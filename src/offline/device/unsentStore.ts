@@ -16,7 +16,7 @@ import { dropUnsentFiles, keepUnsentFile, readUnsentFile } from './unsentFiles'
  *   await store.saveFile(id, fileId, photo)     // before the record that refers to it
  *
  * Take over orphaned records when the user opens the item again, not at startup: they may open it in another window.
- * To send records only once, use `withWindowLock(name, work)` after `await recovered`, when lost local storage has been
+ * To send records only once, use `withWindowLock(name, work)` after `await recovered` (diskCopy.ts), when lost local storage has been
  * restored. `onPageClosed` reports closed windows, `onSendOpportunity` also a restored connection, and
  * `classifyFailure(error)` says whether to retry or to notify the user. Store an idempotency key with the content, so
  * that the server recognises a repeated request.
@@ -65,6 +65,7 @@ export function openUnsentStore<T>(name: string, scope: () => string = getOfflin
     const cached = parsedRecords.get(key)
     if (cached?.raw === raw) return cached.record as UnsentRecord<T>
     const [id = '', page = ''] = key.slice(prefix().length).split(':')
+    // The names in stored records stay, so that later versions can read them.
     const { words: content, keptAt: savedAt } = JSON.parse(raw)
     const record: UnsentRecord<T> = { id: decodeURIComponent(id), content, page, savedAt }
     parsedRecords.set(key, { raw, record })

@@ -66,7 +66,7 @@ export function openFileStores(db: LocalDb) {
 }
 
 /** Stores the list of files that the note needs, and queues the download of missing ones. */
-export async function listFilesOfNote(stores: FileStores, noteId: string, files: readonly WantedFile[]): Promise<void> {
+export async function setNoteFiles(stores: FileStores, noteId: string, files: readonly WantedFile[]): Promise<void> {
   const meta = stores.objectStore('meta')
   const jobs = stores.objectStore('offlineAttachmentJobs')
   const key = listKey(noteId)
@@ -75,7 +75,7 @@ export async function listFilesOfNote(stores: FileStores, noteId: string, files:
     return
   }
   await meta.put({ key, value: files.map(({ id }) => id), updatedAt: Date.now() })
-  async function wish(file: WantedFile): Promise<void> {
+  async function queueIfMissing(file: WantedFile): Promise<void> {
     if (isSameFile(await stores.objectStore('offlineAttachments').get(file.id), file)) {
       await jobs.delete(file.id)
       return
@@ -83,7 +83,7 @@ export async function listFilesOfNote(stores: FileStores, noteId: string, files:
     const known = await jobs.get(file.id)
     await jobs.put({ queuedAt: Date.now(), retryCount: 0, ...known, ...file })
   }
-  await Promise.all(files.map(wish))
+  await Promise.all(files.map(queueIfMissing))
 }
 
 /** Deletes files and queued downloads that no note needs any more. */

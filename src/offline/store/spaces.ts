@@ -1,5 +1,5 @@
 import type { Note, Notebook, Tag } from '@/api/records'
-import { dropUnneededFiles, isListOfFiles, listFilesOfNote, openFileStores, type WantedFile } from './attachments'
+import { dropUnneededFiles, isListOfFiles, openFileStores, setNoteFiles, type WantedFile } from './attachments'
 import { forEachRecord, getCurrentUserId, type LocalDb } from './db'
 import { isNoteDetailCached } from './notes'
 
@@ -31,7 +31,7 @@ export async function putDownloadedNotes(
     const stored = await notes.get(note.id)
     const isOutdated = stored && isNoteDetailCached(stored) && stored.version > note.version
     if (!isOutdated) await notes.put({ ...note, __detailCached: true })
-    await listFilesOfNote(stores, note.id, files)
+    await setNoteFiles(stores, note.id, files)
   }
   try {
     await Promise.all([...downloaded.map(put), stores.done])
