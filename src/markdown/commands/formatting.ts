@@ -13,6 +13,8 @@ const task = /^[-*+] \[[ xX]\]\s+/
 const bullet = /^[-*+]\s+/
 const number = /^\d+\.\s+/
 const quote = '> '
+/** The marks of quotes, headings, lists and tasks. Formatting a whole line leaves them at its start. */
+const blockMarks = /^(?:[ \t]*(?:>|(?:#{1,6}|[-*+]|\d+[.)])(?=[ \t])))*[ \t]*(?:\[[ xX]\][ \t]+)?/
 
 /** Focuses the editor after the click on a button has been handled. */
 export function focusLater(view: EditorView): void {
@@ -43,11 +45,13 @@ function toggleWrap(before: string, after = before): MarkdownCommand {
       }
     }
     const change = state.changeByRange((range) => {
-      const { from, to } = range
+      const { to } = range
+      const line = state.doc.lineAt(range.from)
+      const start = line.from + (blockMarks.exec(line.text)?.[0].length ?? 0)
+      const from = range.from < start && start < to ? start : range.from
       const text = state.sliceDoc(from, to)
-      const line = { start: state.doc.lineAt(from).from, end: state.doc.lineAt(to).to }
-      const left = state.sliceDoc(line.start, from)
-      const right = state.sliceDoc(to, line.end)
+      const left = state.sliceDoc(line.from, from)
+      const right = state.sliceDoc(to, state.doc.lineAt(to).to)
       if (endsWithMark(left, before) && startsWithMark(right, after)) {
         return unwrap(range, { from: from - before.length, to: to + after.length })
       }
