@@ -31,6 +31,7 @@ import { Checkbox } from '@/ui/Checkbox'
 import { ChoiceCards } from '@/ui/ChoiceCards'
 import { ContextMenu, type ContextMenuItem } from '@/ui/ContextMenu'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { EmojiPicker } from '@/ui/EmojiPicker'
 import { EmptyState } from '@/ui/EmptyState'
 import { ErrorLine, WarningLine } from '@/ui/Field'
@@ -352,6 +353,14 @@ function EmojiSample() {
   )
 }
 
+const questions = {
+  Confirm: () => showConfirmDialog({ title: '恢复这个版本？', description: '当前内容会先存为新版本。' }),
+  Danger: () => showConfirmDialog({ title: '永久删除 3 篇笔记？', description: '此操作无法撤销。', danger: true }),
+  Prompt: () => showPromptDialog({ title: '重命名笔记', defaultValue: '路线图' }),
+  Choice: () =>
+    showChoiceDialog({ title: '服务器上有更新的版本', choices: [{ value: 'mine', label: '保留我的版本' }] }),
+}
+
 function Dialogs() {
   const [open, setOpen] = useState<'sm' | 'md' | 'lg'>()
   return (
@@ -369,12 +378,12 @@ function Dialogs() {
           title="移动笔记"
           description="选择笔记要放进的文件夹。"
           footer={
-            <>
-              <Button variant="ghost" onClick={() => setOpen(undefined)}>
-                取消
-              </Button>
-              <Button onClick={() => void showConfirmDialog({ title: '移动到“产品”？' })}>移动</Button>
-            </>
+            <DialogActions
+              onCancel={() => setOpen(undefined)}
+              onClick={() => void showConfirmDialog({ title: '移动到“产品”？' })}
+            >
+              移动
+            </DialogActions>
           }
         >
           <div className="grid gap-3">
@@ -389,59 +398,22 @@ function Dialogs() {
         </Dialog>
       </Line>
       <Line>
-        <Button
-          variant="outline"
-          onClick={() => void showConfirmDialog({ title: '恢复这个版本？', description: '当前内容会先存为新版本。' })}
-        >
-          Confirm
-        </Button>
-        <Button
-          variant="outline"
-          onClick={() =>
-            void showConfirmDialog({
-              title: '永久删除 3 篇笔记？',
-              description: '笔记和它们的附件都会删除。\n\n此操作无法撤销。',
-              confirmText: '删除',
-              danger: true,
-            })
-          }
-        >
-          Danger
-        </Button>
-        <Button
-          variant="outline"
-          onClick={() => void showPromptDialog({ title: '重命名笔记', defaultValue: '路线图' })}
-        >
-          Prompt
-        </Button>
-        <Button
-          variant="outline"
-          onClick={() =>
-            void showChoiceDialog({
-              title: '服务器上有更新的版本',
-              choices: [
-                { value: 'theirs', label: '使用服务器版本', variant: 'outline' },
-                { value: 'mine', label: '保留我的版本' },
-              ],
-            })
-          }
-        >
-          Choice
-        </Button>
+        {Object.entries(questions).map(([name, ask]) => (
+          <Button key={name} variant="outline" onClick={() => void ask()}>
+            {name}
+          </Button>
+        ))}
       </Line>
       <Line>
-        <Button variant="ghost" onClick={() => toast.success('已保存')}>
-          Success
-        </Button>
-        <Button variant="ghost" onClick={() => toast.error('保存失败：服务器没有回应。内容已保留在本机。', 0)}>
-          Error
-        </Button>
-        <Button variant="ghost" onClick={() => toast.warning('版本冲突')}>
-          Warning
-        </Button>
-        <Button variant="ghost" onClick={() => toast.info('修改已加入离线队列')}>
-          Info
-        </Button>
+        {(['success', 'error', 'warning', 'info'] as const).map((kind) => (
+          <Button
+            key={kind}
+            variant="ghost"
+            onClick={() => toast[kind]('保存失败：服务器没有回应。内容已保留在本机。')}
+          >
+            {kind}
+          </Button>
+        ))}
       </Line>
     </Section>
   )
@@ -523,15 +495,11 @@ function TabsSample() {
       ]}
       className="rounded-card border border-line"
     >
-      <TabPanel value="appearance" className="p-4">
-        外观
-      </TabPanel>
-      <TabPanel value="editor" className="p-4">
-        编辑器
-      </TabPanel>
-      <TabPanel value="about" className="p-4">
-        关于
-      </TabPanel>
+      {['appearance', 'editor', 'about'].map((value) => (
+        <TabPanel key={value} value={value} className="p-4">
+          {value}
+        </TabPanel>
+      ))}
     </Tabs>
   )
 }

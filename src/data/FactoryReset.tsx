@@ -7,6 +7,7 @@ import { forgetDisk } from '@/offline'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine, TextField } from '@/ui/Field'
 import { Block } from './parts'
 import { serverBack } from './serverBack'
@@ -62,20 +63,16 @@ function ResetDialog({ onClose }: { onClose(): void }) {
       title={t('dataManager.resetConfirmTitle')}
       description={t('dataManager.resetConfirmDesc')}
       footer={
-        <>
-          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button
-            variant="destructive"
-            type="submit"
-            form={formId}
-            busy={isBusy}
-            disabled={typed !== word || password === ''}
-          >
-            {t('dataManager.confirmDestroy')}
-          </Button>
-        </>
+        <DialogActions
+          onCancel={onClose}
+          variant="destructive"
+          type="submit"
+          form={formId}
+          busy={isBusy}
+          disabled={typed !== word || password === ''}
+        >
+          {t('dataManager.confirmDestroy')}
+        </DialogActions>
       }
     >
       <form id={formId} onSubmit={submit} className="flex flex-col gap-3">

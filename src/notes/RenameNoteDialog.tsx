@@ -9,8 +9,8 @@ import { isComposing } from '@/lib/isComposing'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
-import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { renameNote } from './commands/renameNote'
@@ -79,19 +79,15 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
       title={t('notes.rename.title')}
       initialFocus={field}
       footer={
-        <>
-          <Button variant="ghost" disabled={isSaving} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button
-            type="submit"
-            form={formId}
-            busy={isSaving}
-            disabled={!note || !title || isLoading || isUnchanged || isLocked}
-          >
-            {t(isSaving ? 'common.loading' : 'common.save')}
-          </Button>
-        </>
+        <DialogActions
+          onCancel={onClose}
+          type="submit"
+          form={formId}
+          busy={isSaving}
+          disabled={!note || !title || isLoading || isUnchanged || isLocked}
+        >
+          {t(isSaving ? 'common.loading' : 'common.save')}
+        </DialogActions>
       }
     >
       <form id={formId} onSubmit={save}>

@@ -1,5 +1,5 @@
 import { Check, CloudOff, Info, Link, Paperclip, Search } from 'lucide-react'
-import { useCallback, useEffect, useMemo, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api, resolveAttachmentUrl } from '@/api'
 import type { LibraryFile } from '@/api/routes/files'
@@ -8,8 +8,8 @@ import { FileTypeIcon } from '@/files/FileTypeIcon'
 import { useToday } from '@/lib/clock'
 import { clockOf, toDateKey } from '@/lib/dateKeys'
 import { formatBytes } from '@/lib/formatBytes'
-import { latest } from '@/lib/latest'
 import { parseServerDate } from '@/lib/serverTime'
+import { useLoad } from '@/lib/useLoad'
 import { useOpenNote } from '@/notes/commands/openNote'
 import { useCopy } from '@/platform/useCopy'
 import { toast } from '@/shell/feedback'
@@ -45,26 +45,22 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, onClose }: NoteAttachm
   const [search, setSearch] = useState('')
   const [kind, setKind] = useState<Kind>('all')
   const [openId, setOpenId] = useState<string | null>(null)
-  const [ask] = useState(latest)
 
-  const load = useCallback(async () => {
-    const isLatest = ask()
-    setFailed(false)
-    setFiles(undefined)
-    try {
-      const { items } = await api.files.list({ noteId, pageSize: 200, sort: 'created_desc' })
-      if (isLatest()) setFiles(items)
-    } catch (error) {
-      if (!isLatest()) return
-      console.error('[NoteAttachmentsPanel] load failed:', error)
-      setFailed(true)
-    }
-  }, [noteId, ask])
-
-  useEffect(() => {
-    void load()
-    return () => void ask()
-  }, [load, ask])
+  const load = useLoad(
+    async (isLatest) => {
+      setFailed(false)
+      setFiles(undefined)
+      try {
+        const { items } = await api.files.list({ noteId, pageSize: 200, sort: 'created_desc' })
+        if (isLatest()) setFiles(items)
+      } catch (error) {
+        if (!isLatest()) return
+        console.error('[NoteAttachmentsPanel] load failed:', error)
+        setFailed(true)
+      }
+    },
+    [noteId],
+  )
 
   const shown = useMemo(() => {
     const wanted = search.trim().toLowerCase()

@@ -1,11 +1,11 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useState } from 'react'
 import { api } from '@/api'
 import type { User } from '@/api/records'
 import type { NotebookShareLink } from '@/api/routes/sharing'
 import type { NodeMember, NodeRole } from '@/api/routes/tree'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
-import { latest } from '@/lib/latest'
+import { useLoad } from '@/lib/useLoad'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import { describeLinkReplacement, findInvitation, notifyNewInvitation } from './newInvitation'
@@ -32,28 +32,24 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
   const [isLoading, setLoading] = useState(true)
   /** "add", or the id of the member that is being changed. */
   const [busy, setBusy] = useState<string | null>(null)
-  const [ask] = useState(latest)
 
-  const load = useCallback(async () => {
-    const isLatest = ask()
-    setLoading(true)
-    try {
-      const [{ direct, inheritsFromParent }, me, invitation] = await Promise.all([
-        knowledgeTreeApi.getPermissions(nodeId),
-        api.getMe(),
-        findInvitation(nodeId),
-      ])
-      if (isLatest()) setLoaded({ members: direct, inherits: inheritsFromParent, me, invitation })
-    } catch (error) {
-      if (isLatest()) toast.error(messageOf(error, t('nodeMembers.loadFailed')))
-    }
-    if (isLatest()) setLoading(false)
-  }, [ask, nodeId])
-
-  useEffect(() => {
-    void load()
-    return () => void ask()
-  }, [load, ask])
+  const load = useLoad(
+    async (isLatest) => {
+      setLoading(true)
+      try {
+        const [{ direct, inheritsFromParent }, me, invitation] = await Promise.all([
+          knowledgeTreeApi.getPermissions(nodeId),
+          api.getMe(),
+          findInvitation(nodeId),
+        ])
+        if (isLatest()) setLoaded({ members: direct, inherits: inheritsFromParent, me, invitation })
+      } catch (error) {
+        if (isLatest()) toast.error(messageOf(error, t('nodeMembers.loadFailed')))
+      }
+      if (isLatest()) setLoading(false)
+    },
+    [nodeId],
+  )
 
   const setMembers = (change: (members: readonly NodeMember[]) => readonly NodeMember[]) =>
     setLoaded((before) => ({ ...before, members: change(before.members) }))

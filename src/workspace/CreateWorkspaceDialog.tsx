@@ -4,8 +4,8 @@ import { api } from '@/api'
 import type { Workspace } from '@/api/routes/accounts'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
-import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine, TextField } from '@/ui/Field'
 import { WorkspaceIconField } from './WorkspaceIconField'
 import { DEFAULT_WORKSPACE_ICON } from './workspaceLabels'
@@ -41,14 +41,9 @@ export function CreateWorkspaceDialog({ onClose, onCreated }: CreateWorkspaceDia
       dismissible={!isBusy}
       title={t('createWorkspace.title')}
       footer={
-        <>
-          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" form={formId} busy={isBusy} disabled={!form.name.trim()}>
-            {t(isBusy ? 'createWorkspace.creating' : 'createWorkspace.create')}
-          </Button>
-        </>
+        <DialogActions onCancel={onClose} type="submit" form={formId} busy={isBusy} disabled={!form.name.trim()}>
+          {t(isBusy ? 'createWorkspace.creating' : 'createWorkspace.create')}
+        </DialogActions>
       }
     >
       <form id={formId} onSubmit={create} className="flex flex-col gap-3">

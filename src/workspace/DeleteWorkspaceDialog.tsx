@@ -4,8 +4,8 @@ import { api } from '@/api'
 import type { Workspace } from '@/api/routes/accounts'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
-import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine } from '@/ui/Field'
 import { ownerOf } from './workspaceLabels'
 import './texts'
@@ -39,14 +39,9 @@ export function DeleteWorkspaceDialog({ workspace, onClose, onDeleted }: DeleteW
           : t('workspaceManagement.deleteConfirmHintNoOwner')
       }
       footer={
-        <>
-          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button variant="destructive" busy={isBusy} onClick={confirm}>
-            {t('workspaceManagement.confirmDelete')}
-          </Button>
-        </>
+        <DialogActions onCancel={onClose} variant="destructive" busy={isBusy} onClick={confirm}>
+          {t('workspaceManagement.confirmDelete')}
+        </DialogActions>
       }
     >
       <dl className="mb-3 flex flex-col gap-1.5 rounded-card border border-line bg-surface px-4 py-3 text-sm">

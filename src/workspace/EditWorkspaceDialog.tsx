@@ -4,8 +4,8 @@ import { api } from '@/api'
 import type { Workspace } from '@/api/routes/accounts'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
-import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine, Field, TextField } from '@/ui/Field'
 import { Textarea } from '@/ui/Textarea'
 import { WorkspaceIconField } from './WorkspaceIconField'
@@ -48,14 +48,9 @@ export function EditWorkspaceDialog({ workspace, onClose, onSaved }: EditWorkspa
       dismissible={!isBusy}
       title={t('workspaceManagement.editTitle', { name: workspace.name })}
       footer={
-        <>
-          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" form={formId} busy={isBusy} disabled={!form.name.trim()}>
-            {t('workspaceManagement.save')}
-          </Button>
-        </>
+        <DialogActions onCancel={onClose} type="submit" form={formId} busy={isBusy} disabled={!form.name.trim()}>
+          {t('workspaceManagement.save')}
+        </DialogActions>
       }
     >
       <form id={formId} onSubmit={save} className="flex flex-col gap-3">

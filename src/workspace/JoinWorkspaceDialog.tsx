@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
-import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine, TextField } from '@/ui/Field'
 import './texts'
 
@@ -38,14 +38,9 @@ export function JoinWorkspaceDialog({ onClose, onJoined }: { onClose(): void; on
       dismissible={!isBusy}
       title={t('joinWorkspace.title')}
       footer={
-        <>
-          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" form={formId} busy={isBusy}>
-            {t(isBusy ? 'joinWorkspace.joining' : 'joinWorkspace.join')}
-          </Button>
-        </>
+        <DialogActions onCancel={onClose} type="submit" form={formId} busy={isBusy}>
+          {t(isBusy ? 'joinWorkspace.joining' : 'joinWorkspace.join')}
+        </DialogActions>
       }
     >
       <form id={formId} onSubmit={join} className="flex flex-col gap-2">

@@ -1,11 +1,11 @@
 import { ArchiveRestore, DatabaseBackup, Mail, RefreshCw, Trash2, Upload } from 'lucide-react'
-import { useCallback, useEffect, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { BackupEntry, BackupStatus, BackupType } from '@/api/routes/admin'
 import { messageOf } from '@/lib/errors'
 import { formatDayAndTime } from '@/lib/formatDate'
-import { latest } from '@/lib/latest'
+import { useLoad } from '@/lib/useLoad'
 import { pickFile } from '@/platform/pickFile'
 import { showConfirmDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
@@ -38,33 +38,29 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
   const [error, setError] = useState('')
   const { running, message, run } = useServerWork<BackupType | 'upload'>()
   const [target, setTarget] = useState<Target | null>(null)
-  const [ask] = useState(latest)
   const write = useSudoWrites({
     title: t('dataManager.backup.sudoTitle'),
     description: t('dataManager.backup.sudoPrompt'),
     placeholder: t('dataManager.backup.sudoPasswordPlaceholder'),
   })
 
-  const load = useCallback(async () => {
-    const isLatest = ask()
-    setLoading(true)
-    setError('')
-    try {
-      const [state, list] = await Promise.all([api.backup.status(), api.backup.list()])
-      if (isLatest()) {
-        setStatus(state)
-        setBackups(list)
+  const load = useLoad(
+    async (isLatest) => {
+      setLoading(true)
+      setError('')
+      try {
+        const [state, list] = await Promise.all([api.backup.status(), api.backup.list()])
+        if (isLatest()) {
+          setStatus(state)
+          setBackups(list)
+        }
+      } catch (error) {
+        if (isLatest()) setError(messageOf(error, t('dataFailure.loading')))
       }
-    } catch (error) {
-      if (isLatest()) setError(messageOf(error, t('dataFailure.loading')))
-    }
-    if (isLatest()) setLoading(false)
-  }, [ask, t])
-
-  useEffect(() => {
-    void load()
-    return () => void ask()
-  }, [load, ask])
+      if (isLatest()) setLoading(false)
+    },
+    [t],
+  )
 
   const work = (kind: BackupType | 'upload', action: (sudoToken: string) => Promise<BackupEntry>) => {
     const isUpload = kind === 'upload'

@@ -1,10 +1,10 @@
 import { Database, HardDrive, RefreshCw, Wrench } from 'lucide-react'
-import { useCallback, useEffect, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AttachmentHealthReport, DataFileInfo } from '@/api/routes/admin'
 import { codeOf, messageOf } from '@/lib/errors'
-import { latest } from '@/lib/latest'
+import { useLoad } from '@/lib/useLoad'
 import { pickFile } from '@/platform/pickFile'
 import { showConfirmDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
@@ -29,7 +29,6 @@ export function DatabaseTab() {
   const [error, setError] = useState('')
   const { running, message, run } = useServerWork<Work>()
   const [report, setReport] = useState<AttachmentHealthReport | null>(null)
-  const [ask] = useState(latest)
   const write = useSudoWrites({
     title: t('dataManager.dataFile.repairSudoTitle'),
     description: t('dataManager.dataFile.repairSudoDesc'),
@@ -37,23 +36,20 @@ export function DatabaseTab() {
     danger: true,
   })
 
-  const load = useCallback(async () => {
-    const isLatest = ask()
-    setLoading(true)
-    setError('')
-    try {
-      const found = await api.dataFile.getInfo()
-      if (isLatest()) setInfo(found)
-    } catch (error) {
-      if (isLatest()) setError(messageOf(error, t('dataManager.dataFile.refresh')))
-    }
-    if (isLatest()) setLoading(false)
-  }, [ask, t])
-
-  useEffect(() => {
-    void load()
-    return () => void ask()
-  }, [load, ask])
+  const load = useLoad(
+    async (isLatest) => {
+      setLoading(true)
+      setError('')
+      try {
+        const found = await api.dataFile.getInfo()
+        if (isLatest()) setInfo(found)
+      } catch (error) {
+        if (isLatest()) setError(messageOf(error, t('dataManager.dataFile.refresh')))
+      }
+      if (isLatest()) setLoading(false)
+    },
+    [t],
+  )
 
   const checkHealth = () =>
     run(

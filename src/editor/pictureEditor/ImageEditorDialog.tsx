@@ -22,8 +22,8 @@ import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
@@ -327,12 +327,14 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
             ))}
           </div>
           <div className="flex flex-none justify-end gap-2">
-            <Button variant="ghost" disabled={isSaving} onClick={() => void askToClose()}>
-              {t('common.cancel')}
-            </Button>
-            <Button busy={isSaving} disabled={isBusy || isUnderWay} onClick={save}>
+            <DialogActions
+              onCancel={() => void askToClose()}
+              busy={isSaving}
+              disabled={isBusy || isUnderWay}
+              onClick={save}
+            >
               {t(isSaving ? 'common.saving' : 'common.save')}
-            </Button>
+            </DialogActions>
           </div>
         </div>
       </footer>

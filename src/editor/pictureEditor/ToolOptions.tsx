@@ -2,6 +2,7 @@ import type { CSSProperties } from 'react'
 import { useTranslation } from 'react-i18next'
 import { clamp } from '@/lib/clamp'
 import { Button } from '@/ui/Button'
+import { DialogActions } from '@/ui/DialogActions'
 import type { Pens, Tool } from './useDrawing'
 import '../texts'
 
@@ -44,14 +45,9 @@ export function ToolOptions({
       <>
         <span className="text-tertiary">{t('tiptap.imageEditCropHint')}</span>
         {hasCrop && (
-          <>
-            <Button size="sm" variant="ghost" onClick={onCancelCrop}>
-              {t('common.cancel')}
-            </Button>
-            <Button size="sm" onClick={onApplyCrop}>
-              {t('tiptap.imageEditApplyCrop')}
-            </Button>
-          </>
+          <DialogActions onCancel={onCancelCrop} size="sm" onClick={onApplyCrop}>
+            {t('tiptap.imageEditApplyCrop')}
+          </DialogActions>
         )}
       </>
     )

@@ -1,8 +1,8 @@
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { clamp } from '@/lib/clamp'
-import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import type { TableSize } from './tableSize'
 import '../texts'
 
@@ -35,14 +35,9 @@ export function TableResizeDialog({ initialRows, initialCols, onCancel, onConfir
       size="sm"
       initialFocus={first}
       footer={
-        <>
-          <Button variant="ghost" onClick={onCancel}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" form="table-size">
-            {t('common.confirm')}
-          </Button>
-        </>
+        <DialogActions onCancel={onCancel} type="submit" form="table-size">
+          {t('common.confirm')}
+        </DialogActions>
       }
     >
       <form

@@ -10,6 +10,7 @@ import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { ChoiceCards } from '@/ui/ChoiceCards'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine } from '@/ui/Field'
 import { ProgressBar } from '@/ui/ProgressBar'
 import { Spinner } from '@/ui/Spinner'
@@ -149,14 +150,9 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
         </>
       }
       footer={
-        <>
-          <Button variant="ghost" disabled={isBusy} onClick={close}>
-            {t('common.cancel')}
-          </Button>
-          <Button busy={isBusy} icon={<Download />} onClick={() => void draw()}>
-            {t('noteImage.export')}
-          </Button>
-        </>
+        <DialogActions onCancel={close} busy={isBusy} icon={<Download />} onClick={() => void draw()}>
+          {t('noteImage.export')}
+        </DialogActions>
       }
     >
       <fieldset disabled={isBusy} className="space-y-4">

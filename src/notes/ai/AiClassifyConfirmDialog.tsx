@@ -1,8 +1,8 @@
 import { ArrowRight, Sparkles } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
-import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import '../texts'
 
 export interface AiClassifyPlanEntry {
@@ -38,14 +38,9 @@ export function AiClassifyConfirmDialog({ plan, onChange, onCancel, onConfirm }:
       title={t('noteList.bulkAiClassifyConfirmTitle')}
       description={t('noteList.bulkAiClassifyConfirmSubtitle', { count: plan.length })}
       footer={
-        <>
-          <Button variant="ghost" onClick={onCancel}>
-            {t('common.cancel')}
-          </Button>
-          <Button disabled={count === 0} onClick={onConfirm}>
-            {t('noteList.bulkAiClassifyConfirmMove', { count })}
-          </Button>
-        </>
+        <DialogActions onCancel={onCancel} disabled={count === 0} onClick={onConfirm}>
+          {t('noteList.bulkAiClassifyConfirmMove', { count })}
+        </DialogActions>
       }
     >
       <div className="flex items-center justify-between border-line border-b pb-2">

@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Notebook } from '@/api/records'
-import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { buildNotebookTree } from '../notebookPaths'
 import { NotebookPickerRow } from './NotebookPickerRow'
 import '../texts'
@@ -51,14 +51,9 @@ function NotebookDialog({ open, onPick, onClose, ...given }: NotebookDialogProps
       title={props.title}
       description={props.description}
       footer={
-        <>
-          <Button variant="ghost" onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button disabled={!selectedId} onClick={() => selectedId && onPick(selectedId)}>
-            {props.confirmText}
-          </Button>
-        </>
+        <DialogActions onCancel={onClose} disabled={!selectedId} onClick={() => selectedId && onPick(selectedId)}>
+          {props.confirmText}
+        </DialogActions>
       }
     >
       {tree.length === 0 && <p className="py-6 text-center text-tertiary">{t('noteList.noNotebooks')}</p>}

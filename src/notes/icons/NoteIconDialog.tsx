@@ -8,6 +8,7 @@ import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine, TextField } from '@/ui/Field'
 import { IconText } from '@/ui/IconText'
 import { getCachedNoteIcon, loadNoteIcons, saveNoteIcon } from './noteIcons'
@@ -85,12 +86,15 @@ export function NoteIconDialog({ noteId, onClose }: { noteId: string; onClose():
           >
             {t('noteIcon.remove')}
           </Button>
-          <Button variant="ghost" disabled={isSaving} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" form={formId} busy={isSaving} disabled={isLoading || isInvalid || isUnchanged}>
+          <DialogActions
+            onCancel={onClose}
+            type="submit"
+            form={formId}
+            busy={isSaving}
+            disabled={isLoading || isInvalid || isUnchanged}
+          >
             {t(isSaving ? 'noteIcon.saving' : 'common.save')}
-          </Button>
+          </DialogActions>
         </>
       }
       className="md:max-w-[460px]"

@@ -1,12 +1,12 @@
 import clsx from 'clsx'
 import { Waypoints } from 'lucide-react'
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { KnowledgeGraph } from '@/api/routes/blocks'
 import { noteLinkHref } from '@/content/noteLink'
-import { latest } from '@/lib/latest'
 import { sliceText } from '@/lib/sliceText'
+import { useLoad } from '@/lib/useLoad'
 import { EmptyState } from '@/ui/EmptyState'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
@@ -76,25 +76,21 @@ export function RelationsGraph({ noteId, onOpen }: RelationsGraphProps) {
 function useGraph(noteId: string | undefined) {
   const [graph, setGraph] = useState<KnowledgeGraph | null>(null)
   const [hasFailed, setFailed] = useState(false)
-  const [ask] = useState(latest)
-  const load = useCallback(async () => {
-    const isLatest = ask()
-    setGraph(null)
-    setFailed(false)
-    try {
-      const answer = await api.getKnowledgeGraph(noteId)
-      if (isLatest()) setGraph(answer)
-    } catch (error) {
-      if (!isLatest()) return
-      console.error('[pane] graph not loaded:', error)
-      setFailed(true)
-    }
-  }, [ask, noteId])
-
-  useEffect(() => {
-    void load()
-    return () => void ask()
-  }, [load, ask])
+  const load = useLoad(
+    async (isLatest) => {
+      setGraph(null)
+      setFailed(false)
+      try {
+        const answer = await api.getKnowledgeGraph(noteId)
+        if (isLatest()) setGraph(answer)
+      } catch (error) {
+        if (!isLatest()) return
+        console.error('[pane] graph not loaded:', error)
+        setFailed(true)
+      }
+    },
+    [noteId],
+  )
 
   return { graph, hasFailed, load }
 }

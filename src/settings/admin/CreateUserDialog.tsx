@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
-import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine, TextField } from '@/ui/Field'
 import { RoleField } from './RoleField'
 import { type CreateUserForm, passwordFault } from './userForms'
@@ -63,14 +63,9 @@ export function CreateUserDialog({ form, onChange, withTabSudo, onClose, onCreat
       dismissible={!isBusy}
       title={t('userManagement.createUser')}
       footer={
-        <>
-          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" form={formId} busy={isBusy}>
-            {t('userManagement.create')}
-          </Button>
-        </>
+        <DialogActions onCancel={onClose} type="submit" form={formId} busy={isBusy}>
+          {t('userManagement.create')}
+        </DialogActions>
       }
     >
       <form id={formId} onSubmit={create} className="grid gap-3 sm:grid-cols-2">

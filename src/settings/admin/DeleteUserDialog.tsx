@@ -6,8 +6,8 @@ import type { ManagedUser, UserDataSummary } from '@/api/routes/accounts'
 import { messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
-import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine } from '@/ui/Field'
 import { Radio } from '@/ui/Radio'
 import { Select } from '@/ui/Select'
@@ -93,19 +93,15 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
       dismissible={!isBusy}
       title={t('userManagement.deleteTitle', { name: user.username })}
       footer={
-        <>
-          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button
-            variant={isTransfer ? 'default' : 'destructive'}
-            busy={isBusy}
-            disabled={isTransfer && !transferToId}
-            onClick={confirm}
-          >
-            {t(isTransfer ? 'userManagement.deleteConfirmTransfer' : 'userManagement.deleteConfirmCascade')}
-          </Button>
-        </>
+        <DialogActions
+          onCancel={onClose}
+          variant={isTransfer ? 'default' : 'destructive'}
+          busy={isBusy}
+          disabled={isTransfer && !transferToId}
+          onClick={confirm}
+        >
+          {t(isTransfer ? 'userManagement.deleteConfirmTransfer' : 'userManagement.deleteConfirmCascade')}
+        </DialogActions>
       }
     >
       <div className="min-h-36 rounded-card border border-line bg-surface px-4 py-3 text-sm">

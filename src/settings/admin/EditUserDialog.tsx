@@ -4,8 +4,8 @@ import { api } from '@/api'
 import type { ManagedUser, UserChange } from '@/api/routes/accounts'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
-import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine, TextField } from '@/ui/Field'
 import { Switch } from '@/ui/Switch'
 import { SettingsRow } from '../SettingsRow'
@@ -65,14 +65,9 @@ export function EditUserDialog({ user, withTabSudo, onClose, onSaved }: EditUser
       dismissible={!isBusy}
       title={t('userManagement.editUser', { name: user.username })}
       footer={
-        <>
-          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" form={`${id}-form`} busy={isBusy}>
-            {t('common.save')}
-          </Button>
-        </>
+        <DialogActions onCancel={onClose} type="submit" form={`${id}-form`} busy={isBusy}>
+          {t('common.save')}
+        </DialogActions>
       }
     >
       <form id={`${id}-form`} noValidate onSubmit={save}>

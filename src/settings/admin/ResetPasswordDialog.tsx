@@ -4,8 +4,8 @@ import { api } from '@/api'
 import type { ManagedUser } from '@/api/routes/accounts'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
-import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine, TextField } from '@/ui/Field'
 import { passwordFault } from './userForms'
 import type { WithTabSudo } from './useTabSudo'
@@ -48,14 +48,9 @@ export function ResetPasswordDialog({ user, withTabSudo, onClose }: ResetPasswor
       size="sm"
       title={t('userManagement.resetPasswordFor', { name: user.username })}
       footer={
-        <>
-          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" form={formId} busy={isBusy}>
-            {t('userManagement.confirmReset')}
-          </Button>
-        </>
+        <DialogActions onCancel={onClose} type="submit" form={formId} busy={isBusy}>
+          {t('userManagement.confirmReset')}
+        </DialogActions>
       }
     >
       <form id={formId} noValidate onSubmit={reset} className="flex flex-col gap-3">

@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
 import { useSending } from '@/shell/feedback/useSending'
-import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine, TextField } from '@/ui/Field'
 import './texts'
 
@@ -75,14 +75,9 @@ function SudoPrompt({ onSettle }: { onSettle: Settle }) {
       title={t('userManagement.sudoTitle')}
       description={t('userManagement.sudoDesc')}
       footer={
-        <>
-          <Button variant="ghost" disabled={isBusy} onClick={() => onSettle(null)}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" form={formId} busy={isBusy} disabled={!password}>
-            {t('common.confirm')}
-          </Button>
-        </>
+        <DialogActions onCancel={() => onSettle(null)} type="submit" form={formId} busy={isBusy} disabled={!password}>
+          {t('common.confirm')}
+        </DialogActions>
       }
     >
       <form id={formId} onSubmit={submit} className="flex flex-col gap-3">

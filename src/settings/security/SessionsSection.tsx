@@ -1,12 +1,12 @@
 import clsx from 'clsx'
 import { Monitor, MonitorSmartphone, RefreshCw, Smartphone } from 'lucide-react'
-import { useCallback, useEffect, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AuthSession } from '@/api/routes/accounts'
 import { messageOf } from '@/lib/errors'
 import { formatDayAndTime } from '@/lib/formatDate'
-import { latest } from '@/lib/latest'
+import { useLoad } from '@/lib/useLoad'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
@@ -114,20 +114,13 @@ function SessionRow({ session, busy, onRevoke }: { session: AuthSession; busy: b
 function useSessions() {
   const [sessions, setSessions] = useState<readonly AuthSession[] | 'failed' | null>(null)
   const [isLoading, setLoading] = useState(true)
-  const [ask] = useState(latest)
-  const load = useCallback(async () => {
-    const isLatest = ask()
+  const load = useLoad(async (isLatest) => {
     setLoading(true)
     const answer = await api.listSessions().catch(() => null)
     if (!isLatest()) return
     setSessions(answer?.sessions ?? 'failed')
     setLoading(false)
-  }, [ask])
-
-  useEffect(() => {
-    void load()
-    return () => void ask()
-  }, [load, ask])
+  }, [])
 
   return { sessions, isLoading, load }
 }

@@ -1,11 +1,11 @@
 import { ShieldCheck, Smartphone } from 'lucide-react'
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api, withSudo } from '@/api'
 import type { TwoFactorSetup, TwoFactorStatus } from '@/api/routes/accounts'
 import { messageOf } from '@/lib/errors'
 import { formatDayAndTime } from '@/lib/formatDate'
-import { latest } from '@/lib/latest'
+import { useLoad } from '@/lib/useLoad'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showPromptDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
@@ -149,17 +149,10 @@ export function TwoFactorSection() {
 
 function useTwoFactorStatus() {
   const [status, setStatus] = useState<TwoFactorStatus | 'loading' | 'failed'>('loading')
-  const [ask] = useState(latest)
-  const load = useCallback(async () => {
-    const isLatest = ask()
+  const load = useLoad(async (isLatest) => {
     const answer = await api.getTwoFactorStatus().catch(() => null)
     if (isLatest()) setStatus(answer ?? 'failed')
-  }, [ask])
-
-  useEffect(() => {
-    void load()
-    return () => void ask()
-  }, [load, ask])
+  }, [])
 
   return { status, load }
 }

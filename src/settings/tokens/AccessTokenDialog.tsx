@@ -3,9 +3,9 @@ import { type ReactNode, type SubmitEvent, useId, useRef, useState } from 'react
 import { useTranslation } from 'react-i18next'
 import type { TokenNotebookOption, TokenNotebookResource } from '@/api/routes/accounts'
 import { useSending } from '@/shell/feedback/useSending'
-import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
@@ -67,12 +67,9 @@ export function AccessTokenDialog({
       footer={
         <>
           <ErrorLine text={error} className="basis-full" />
-          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" form={formId} busy={isBusy}>
+          <DialogActions onCancel={onClose} type="submit" form={formId} busy={isBusy}>
             {t('common.save')}
-          </Button>
+          </DialogActions>
         </>
       }
     >

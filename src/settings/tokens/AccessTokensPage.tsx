@@ -1,5 +1,5 @@
 import { KeyRound, Plus } from 'lucide-react'
-import { useCallback, useEffect, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { PersonalAccessToken, TokenNotebookOption } from '@/api/routes/accounts'
@@ -10,7 +10,7 @@ import {
   getTokenNotebookOptions,
 } from '@/api/routes/tokens'
 import { messageOf } from '@/lib/errors'
-import { latest } from '@/lib/latest'
+import { useLoad } from '@/lib/useLoad'
 import { showTheirsOnConflict } from '@/share/mergeableForm'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
@@ -170,10 +170,8 @@ function useAccessTokens() {
   })
   const [isLoading, setLoading] = useState(true)
   const [hasFailed, setFailed] = useState(false)
-  const [ask] = useState(latest)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
-  const load = useCallback(async () => {
-    const isLatest = ask()
+  const load = useLoad(async (isLatest) => {
     setLoading(true)
     try {
       const { tokens = [], availableScopes = [] } = await api.tokens.list()
@@ -189,12 +187,7 @@ function useAccessTokens() {
       setLoading(false)
       return null
     }
-  }, [ask])
-
-  useEffect(() => {
-    void load()
-    return () => void ask()
-  }, [load, ask])
+  }, [])
 
   return { tokens, availableScopes, isLoading, hasFailed, load }
 }

@@ -15,6 +15,7 @@ import { useObservableValue } from '@/lib/observableValue'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
+import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
@@ -221,16 +222,14 @@ function Confirmation({ preflight, busy, onCancel, onConfirm }: ConfirmationProp
         onChange={(event) => setTyped(event.target.value.trim())}
       />
       <footer className="flex justify-end gap-2">
-        <Button variant="ghost" disabled={busy} onClick={onCancel}>
-          {t('common.cancel')}
-        </Button>
-        <Button
+        <DialogActions
+          onCancel={onCancel}
           busy={busy}
           disabled={!preflightId || typed !== targetVersion || !isUnderstood}
           onClick={() => onConfirm(typed)}
         >
           {t('upgradeConfirmation.apply')}
-        </Button>
+        </DialogActions>
       </footer>
     </div>
   )

@@ -1,8 +1,8 @@
 import { type SubmitEvent, useCallback, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { GUEST_NAME_MAX_LENGTH, getStoredGuestName, provideGuestNamePrompt, storeGuestName } from '@/api/guestName'
-import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { SharedNoteView } from './SharedNoteView'
@@ -83,14 +83,9 @@ function NameDialog({ purpose, initial, onClose }: Request & { onClose(name: str
       initialFocus={field}
       onOpenChange={() => onClose(null)}
       footer={
-        <>
-          <Button variant="ghost" onClick={() => onClose(null)}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" form={formId} disabled={!value.trim()}>
-            {t(`guestNamePrompt.${purpose}Confirm`)}
-          </Button>
-        </>
+        <DialogActions onCancel={() => onClose(null)} type="submit" form={formId} disabled={!value.trim()}>
+          {t(`guestNamePrompt.${purpose}Confirm`)}
+        </DialogActions>
       }
     >
       <form id={formId} onSubmit={confirm} className="flex flex-col gap-2">

@@ -1,10 +1,10 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { NoteShare, SharePermission } from '@/api/routes/sharing'
 import { t } from '@/i18n'
 import { messageOf, statusOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
-import { latest } from '@/lib/latest'
+import { useLoad } from '@/lib/useLoad'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { type MergeableForm, mergePreferringTheirs, showTheirsOnConflict } from '../mergeableForm'
 import { changeLink, type ShareAction } from './changeLink'
@@ -45,7 +45,6 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
   const [isLoading, setLoading] = useState(true)
   const [isSaving, setSaving] = useState(false)
   const [{ form, filled }, setFilled] = useState(emptied)
-  const [ask] = useState(latest)
   const applied = useRef('')
   /** Set after an unconfirmed request for a new link: the ids from before it. An unknown id is then the new link. */
   const idsBeforeRequest = useRef<ReadonlySet<string> | null>(null)
@@ -55,34 +54,31 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
   }, [])
 
   /** Loads the links. Returns the link that an unconfirmed request has created; the form then edits it. */
-  const load = useCallback(async () => {
-    const isLatest = ask()
-    setLoading(true)
-    try {
-      const answer = await api.getSharesByNote(noteId)
-      if (!isLatest()) return
-      setLinks(answer)
-      const created = answer.find(({ id }) => idsBeforeRequest.current?.has(id) === false)
-      idsBeforeRequest.current = null
-      if (created) setFilled((typed) => (typed.form.editingId ? typed : withTypedSettings(created, typed.form)))
-      const wanted = `${noteId} ${initialShareId}`
-      if (created || !initialShareId || applied.current === wanted) return created
-      applied.current = wanted
-      const initial = answer.find(({ id }) => id === initialShareId)
-      if (initial) edit(initial)
-      else toast.warning(t('shareLinks.gone'))
-    } catch (error) {
-      if (isLatest()) toast.error(messageOf(error, t('shareLinks.loadFailed')))
-    } finally {
-      if (isLatest()) setLoading(false)
-    }
-    return undefined
-  }, [ask, noteId, initialShareId, edit])
-
-  useEffect(() => {
-    void load()
-    return () => void ask()
-  }, [load, ask])
+  const load = useLoad(
+    async (isLatest) => {
+      setLoading(true)
+      try {
+        const answer = await api.getSharesByNote(noteId)
+        if (!isLatest()) return
+        setLinks(answer)
+        const created = answer.find(({ id }) => idsBeforeRequest.current?.has(id) === false)
+        idsBeforeRequest.current = null
+        if (created) setFilled((typed) => (typed.form.editingId ? typed : withTypedSettings(created, typed.form)))
+        const wanted = `${noteId} ${initialShareId}`
+        if (created || !initialShareId || applied.current === wanted) return created
+        applied.current = wanted
+        const initial = answer.find(({ id }) => id === initialShareId)
+        if (initial) edit(initial)
+        else toast.warning(t('shareLinks.gone'))
+      } catch (error) {
+        if (isLatest()) toast.error(messageOf(error, t('shareLinks.loadFailed')))
+      } finally {
+        if (isLatest()) setLoading(false)
+      }
+      return undefined
+    },
+    [noteId, initialShareId, edit],
+  )
 
   /** `deletedId`: id of a deleted link. If the form was editing it, it is cleared. */
   const reload = (deletedId?: string) => {

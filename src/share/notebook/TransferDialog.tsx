@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { Field } from '@/ui/Field'
 import { Select } from '@/ui/Select'
 import { memberDisplayName } from './records'
@@ -27,20 +27,16 @@ export function TransferDialog({ sharing, onClose, onTransferred }: TransferDial
       title={t('notebookSharing.transfer')}
       description={t('notebookSharing.transferText')}
       footer={
-        <>
-          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button
-            busy={isBusy}
-            disabled={!recipient}
-            onClick={async () => {
-              if (recipient && (await transfer(recipient))) onTransferred()
-            }}
-          >
-            {t(isBusy ? 'notebookSharing.transferring' : 'notebookSharing.confirmTransfer')}
-          </Button>
-        </>
+        <DialogActions
+          onCancel={onClose}
+          busy={isBusy}
+          disabled={!recipient}
+          onClick={async () => {
+            if (recipient && (await transfer(recipient))) onTransferred()
+          }}
+        >
+          {t(isBusy ? 'notebookSharing.transferring' : 'notebookSharing.confirmTransfer')}
+        </DialogActions>
       }
     >
       <Field label={t('notebookSharing.recipient')}>

@@ -10,6 +10,7 @@ import {
 import { t } from '@/i18n'
 import { codeOf, messageOf, statusOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
+import { useLoad } from '@/lib/useLoad'
 import { toast } from '@/shell/feedback'
 import { hasStoredToken, navigateToAppPath, publicNotebookAccessKey } from '@/shell/paths'
 import { startWithJoinedNotebook } from '@/shell/shownAtStart'
@@ -30,35 +31,31 @@ export function usePublicNotebook(token: string) {
   const [comments, setComments] = useState<readonly PublicationComment[]>([])
   const [isNoteLoading, setNoteLoading] = useState(false)
   const [isJoining, setJoining] = useState(false)
-  const [ask] = useState(latest)
   const [askNote] = useState(latest)
 
-  const load = useCallback(async () => {
-    const isLatest = ask()
-    setState('loading')
-    try {
-      const next = await publicationApi.getPublicInfo(token)
-      if (!isLatest()) return
-      setInfo(next)
+  const load = useLoad(
+    async (isLatest) => {
+      setState('loading')
       try {
-        const shown = await publicationApi.getPublicTree(token, accessToken)
+        const next = await publicationApi.getPublicInfo(token)
         if (!isLatest()) return
-        setTree(shown)
-        select((known) => (shown.notes.some(({ id }) => id === known) ? known : (shown.notes[0]?.id ?? '')))
-        setState('reading')
+        setInfo(next)
+        try {
+          const shown = await publicationApi.getPublicTree(token, accessToken)
+          if (!isLatest()) return
+          setTree(shown)
+          select((known) => (shown.notes.some(({ id }) => id === known) ? known : (shown.notes[0]?.id ?? '')))
+          setState('reading')
+        } catch (error) {
+          if (!next.needSecret || !isStatus(error, 401)) throw error
+          if (isLatest()) setState('secret')
+        }
       } catch (error) {
-        if (!next.needSecret || !isStatus(error, 401)) throw error
-        if (isLatest()) setState('secret')
+        if (isLatest()) setState({ failure: messageOf(error, t('publicNotebook.unavailable')) })
       }
-    } catch (error) {
-      if (isLatest()) setState({ failure: messageOf(error, t('publicNotebook.unavailable')) })
-    }
-  }, [ask, token, accessToken])
-
-  useEffect(() => {
-    void load()
-    return () => void ask()
-  }, [load, ask])
+    },
+    [token, accessToken],
+  )
 
   const isReading = state === 'reading'
   useEffect(() => {

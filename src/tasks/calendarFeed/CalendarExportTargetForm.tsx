@@ -2,9 +2,9 @@ import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { NewCalendarExportTarget } from '@/api/routes/habits'
 import { isComposing } from '@/lib/isComposing'
-import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { Input } from '@/ui/Input'
 import '../texts'
 
@@ -50,14 +50,9 @@ export function CalendarExportTargetForm({
       onOpenChange={onClose}
       title={t(isEdit ? 'calendarCopies.editTitle' : 'calendarCopies.addTitle')}
       footer={
-        <>
-          <Button variant="ghost" disabled={busy} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button busy={busy} onClick={onSubmit}>
-            {t(isEdit ? 'common.save' : 'calendarCopies.create')}
-          </Button>
-        </>
+        <DialogActions onCancel={onClose} busy={busy} onClick={onSubmit}>
+          {t(isEdit ? 'common.save' : 'calendarCopies.create')}
+        </DialogActions>
       }
     >
       <div className="space-y-3">

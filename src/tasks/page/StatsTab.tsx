@@ -1,10 +1,10 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { HabitCheckin } from '@/api/routes/habits'
 import type { Task, TaskProject, TaskStats } from '@/api/routes/tasks'
 import { addDaysToDateKey, dateKeyFromToday, parseLocalDateKey } from '@/lib/dateKeys'
-import { latest } from '@/lib/latest'
+import { useLoad } from '@/lib/useLoad'
 import { toast } from '@/shell/feedback'
 import { PageHeader } from '@/shell/PageHeader'
 import { Button } from '@/ui/Button'
@@ -28,29 +28,25 @@ export function StatsTab({ tasks, taskStats, hasFailed, onRetry, projects, habit
   const { t } = useTranslation()
   const [checkins, setCheckins] = useState<readonly HabitCheckin[] | null>(null)
   const [isLoading, setLoading] = useState(false)
-  const [ask] = useState(latest)
   const { reload } = habits
 
-  const load = useCallback(async () => {
-    const isLatest = ask()
-    setLoading(true)
-    try {
-      // The first week of the year may begin in the previous year.
-      const newYear = `${dateKeyFromToday().slice(0, 4)}-01-01`
-      const monday = addDaysToDateKey(newYear, -((parseLocalDateKey(newYear).getDay() + 6) % 7))
-      const [loaded] = await Promise.all([api.getHabitCheckinLog({ from: monday, includeArchived: true }), reload()])
-      if (isLatest()) setCheckins(loaded)
-    } catch (error) {
-      console.error('Failed to load stats center:', error)
-      toast.error(t('stats.loadFailed'))
-    }
-    if (isLatest()) setLoading(false)
-  }, [reload, t, ask])
-
-  useEffect(() => {
-    void load()
-    return () => void ask()
-  }, [load, ask])
+  const load = useLoad(
+    async (isLatest) => {
+      setLoading(true)
+      try {
+        // The first week of the year may begin in the previous year.
+        const newYear = `${dateKeyFromToday().slice(0, 4)}-01-01`
+        const monday = addDaysToDateKey(newYear, -((parseLocalDateKey(newYear).getDay() + 6) % 7))
+        const [loaded] = await Promise.all([api.getHabitCheckinLog({ from: monday, includeArchived: true }), reload()])
+        if (isLatest()) setCheckins(loaded)
+      } catch (error) {
+        console.error('Failed to load stats center:', error)
+        toast.error(t('stats.loadFailed'))
+      }
+      if (isLatest()) setLoading(false)
+    },
+    [reload, t],
+  )
 
   const { TaskStatsPage } = planningScreens
   return (

@@ -4,8 +4,8 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TaskProject } from '@/api/routes/tasks'
 import { isComposing } from '@/lib/isComposing'
-import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { Input } from '@/ui/Input'
 import { contrastingTextClass } from '../labels/contrastingTextClass'
 import { projectColors } from './useTaskProjects'
@@ -32,14 +32,9 @@ export function ProjectDialog({ project, onClose, onSave }: ProjectDialogProps) 
       size="sm"
       title={t('tasks.projectName')}
       footer={
-        <>
-          <Button variant="ghost" onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button disabled={!name.trim()} onClick={save}>
-            {t('tasks.save')}
-          </Button>
-        </>
+        <DialogActions onCancel={onClose} disabled={!name.trim()} onClick={save}>
+          {t('tasks.save')}
+        </DialogActions>
       }
     >
       <Input

@@ -1,50 +1,22 @@
 import clsx from 'clsx'
 import { Check, ChevronRight } from 'lucide-react'
 import { DropdownMenu as Radix } from 'radix-ui'
-import { type ComponentProps, type ReactElement, type ReactNode, useContext } from 'react'
-import { InsideDialog } from '../insideDialog'
-import { useOpenLayer } from '../layers'
-import { useReturnToText } from '../returnFocus'
-import { swallowTapOutside } from '../tapOutside'
+import type { ComponentProps, ReactNode } from 'react'
+import { type PanelProps, usePanel } from './usePanel'
 
-export interface MenuProps {
-  trigger: ReactElement
-  /** `MenuItem`, `MenuCheckItem`, `MenuRadioGroup`, `MenuSub`, `MenuLabel`, `MenuSeparator`. */
-  children: ReactNode
-  align?: 'start' | 'center' | 'end'
-  side?: 'top' | 'right' | 'bottom' | 'left'
-  open?: boolean
-  onOpenChange?(open: boolean): void
-  className?: string
-}
+/** `children`: `MenuItem`, `MenuCheckItem`, `MenuRadioGroup`, `MenuSub`, `MenuLabel`, `MenuSeparator`. */
+export type MenuProps = PanelProps
 
 const panel = 'ui-panel ui-menu z-popover max-h-(--radix-dropdown-menu-content-available-height) animate-menu-in'
 
 /** A menu that opens from a button. For a menu at the pointer, see `ContextMenu`. */
-export function Menu({
-  trigger,
-  children,
-  align = 'start',
-  side = 'bottom',
-  open,
-  onOpenChange,
-  className,
-}: MenuProps) {
-  const layer = useOpenLayer(open, onOpenChange)
-  const returnToText = useReturnToText(layer.open)
+export function Menu({ trigger, children, className, ...rest }: MenuProps) {
+  const { root, content } = usePanel(rest)
   return (
-    <Radix.Root {...layer} modal={useContext(InsideDialog)}>
+    <Radix.Root {...root}>
       <Radix.Trigger asChild>{trigger}</Radix.Trigger>
       <Radix.Portal>
-        <Radix.Content
-          align={align}
-          side={side}
-          sideOffset={4}
-          collisionPadding={8}
-          onPointerDownOutside={swallowTapOutside}
-          onCloseAutoFocus={returnToText}
-          className={clsx(panel, className)}
-        >
+        <Radix.Content {...content} className={clsx(panel, className)}>
           {children}
         </Radix.Content>
       </Radix.Portal>

@@ -4,8 +4,8 @@ import { api } from '@/api'
 import type { WorkspaceRole } from '@/api/routes/accounts'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
-import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { DialogActions } from '@/ui/DialogActions'
 import { ErrorLine, TextField } from '@/ui/Field'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { assignableRoles } from '../roles'
@@ -51,14 +51,9 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
       dismissible={!isBusy}
       title={t('workspaceManage.createInvite')}
       footer={
-        <>
-          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" form={formId} busy={isBusy}>
-            {t(isBusy ? 'workspaceManage.generating' : 'workspaceManage.generate')}
-          </Button>
-        </>
+        <DialogActions onCancel={onClose} type="submit" form={formId} busy={isBusy}>
+          {t(isBusy ? 'workspaceManage.generating' : 'workspaceManage.generate')}
+        </DialogActions>
       }
     >
       <form id={formId} onSubmit={create} className="flex flex-col gap-3">
