@@ -134,6 +134,25 @@ it('keeps the formula editor open during remote changes, and merges those of the
   expect(latex()).toBe('a b + c')
 })
 
+it('continues to undo and redo in the note when an undo has opened an empty formula', async () => {
+  const editorProps = { handleScrollToSelection: () => true }
+  const editor = openEditor({ extensions: [StarterKit, mathInline], content: '<p>end</p>', editorProps })
+  show(editor)
+  const isOpen = () => vi.waitFor(() => expect(document.activeElement?.tagName).toBe('TEXTAREA'))
+  editor.commands.insertContentAt(1, { type: 'mathInline', attrs: { latex: '' } })
+  act(() => void editor.commands.setNodeSelection(1))
+  await isOpen()
+  await userEvent.keyboard('a{Enter}')
+  const latex = () => editor.state.doc.nodeAt(1)?.attrs.latex
+  expect(latex()).toBe('a')
+  act(() => void editor.chain().undo().setNodeSelection(1).run())
+  await isOpen()
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(latex()).toBeUndefined()
+  act(() => void (editor.commands.redo() && editor.commands.redo()))
+  expect(latex()).toBe('a')
+})
+
 it('moves the caret after the reference when a footnote is saved', async () => {
   const reference = { type: 'footnoteReference', attrs: { identifier: '1' } }
   const editor = openEditor({

@@ -166,10 +166,14 @@ export function useEditInPlace<T extends Draft>(
           // Enter that ends an IME composition must not save.
           if (isComposing(event.nativeEvent)) return
           const hasModifier = event.metaKey || event.ctrlKey
-          if (hasModifier && event.key.toLowerCase() === 's') {
+          const key = event.key.toLowerCase()
+          // Undoing a formula opens its empty box. Until the user types in it, undo and redo continue in the note.
+          const isHistory = (key === 'z' || key === 'y') && draft === opened.current?.base
+          if (hasModifier && (key === 's' || isHistory)) {
             event.preventDefault()
-            commit()
-            // Forwards the key to the editor, which saves the note but doesn't receive events of this box.
+            if (isHistory) leave()
+            else commit()
+            // Forwards the key to the editor, which doesn't receive events of this box.
             const { view: editorView } = view.editor
             editorView.someProp('handleKeyDown', (handle) => handle(editorView, event.nativeEvent))
             return
