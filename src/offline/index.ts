@@ -121,6 +121,7 @@ export { openUnsentStore, type UnsentRecord, type UnsentStore } from './device/u
 export { withWindowLock } from './device/withWindowLock'
 export {
   clearDraft,
+  confirmDrafts,
   type DraftText,
   draftTextFor,
   dropDraftText,

@@ -237,6 +237,28 @@ describe('writing', () => {
     expect(server.texts()).toEqual(['kept and more'])
   })
 
+  it('confirms drafts of earlier visits, too, when it notices that the server has their continued text', async () => {
+    const earlier = await openNote()
+    server.isDown = true
+    await earlier.pane.type('old wor')
+    cleanup()
+    earlier.page.leave()
+
+    const page = await openPage()
+    const { openPane } = await import('./testPane')
+    const { realtimeClient } = await import('@/api/realtime')
+    const pane = await openPane(server.notes.get('n1')!)
+    await pane.type('old words')
+    // The server gets it, but its response is lost.
+    server.change('n1', { content: 'old words' })
+    server.isDown = false
+    await act(async () => realtimeClient.emit('note:list-updated', { note: server.notes.get('n1')! }))
+    await pane.settled()
+    cleanup()
+    page.leave()
+    expect((await openPage()).loadDraft('n1')).toBeNull()
+  })
+
   it('queues text again that another window has overwritten in the queue', async () => {
     const { pane, page } = await openNote()
     server.isDown = true

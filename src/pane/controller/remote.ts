@@ -12,6 +12,7 @@ import {
   ancestryOf,
   type ConflictResolvedDetail,
   clearDraft,
+  confirmDrafts,
   confirmNoteSave,
   countQueuedWrites,
   descendsFrom,
@@ -276,6 +277,8 @@ function applyUnlessTyped(session: NoteSession, remote: Note): void {
   session.unsaved = null
   // The offline queue has delivered it.
   if (isDelivered) {
+    // Closed windows may have left drafts of earlier versions of this text.
+    if (!unsaved.isTitleAlone) confirmDrafts(note.id, unsaved, ancestryOf(note.id, note.version), remote)
     confirmNoteSave(remote)
     reportSyncStatus(session, 'saved')
   }
