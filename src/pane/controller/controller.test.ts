@@ -666,6 +666,26 @@ describe('unsent text of a note that other users have edited', () => {
     expect([server.texts(), page.loadOfflineQueue()]).toEqual([['old and new'], []])
   })
 
+  it('of an earlier visit is still sent if the server already has the title typed since', async () => {
+    const earlier = await openNote()
+    server.isDown = true
+    await earlier.pane.type('old and new')
+    cleanup()
+    earlier.page.leave()
+
+    const { page, pane, tell } = await openNote()
+    pane.editor.typeTitle('Named')
+    await act(async () => pane.editor.flushSave())
+    await pane.settled()
+    // The server gets the title, but its response is lost.
+    server.change('n1', { title: 'Named' })
+    server.isDown = false
+    await act(async () => tell())
+    await pane.settled()
+    await act(() => page.syncNow())
+    expect(server.notes.get('n1')).toMatchObject({ title: 'Named', content: 'old and new' })
+  })
+
   it('stays visible while the server announces a newer version without it', async () => {
     const note = rich('n1', inBlocks('a:one b:two'))
     const before = await openPage()

@@ -240,7 +240,7 @@ async function takeNewerVersion(session: NoteSession): Promise<void> {
 /** The queue is about to send text of an earlier visit that is visible here but missing on the server. */
 function isQueueAhead({ noteId, unsaved }: NoteSession): boolean {
   return (
-    !unsaved &&
+    (!unsaved || unsaved.isTitleAlone) &&
     loadOfflineQueue().some(
       (item) => item.noteId === noteId && item.page === pageId && !item.blocked && !isFeatureDisabledItem(item),
     )
