@@ -16,17 +16,27 @@ const client = {
   ...patience,
 }
 
+const server = { environment: 'node', setupFiles: ['server/tests/testSetup.ts'], ...patience }
+
 /** Pages that a test opens or loads anew go on by themselves: such a file has a process of its own. */
 const manyPages = readdirSync(fileURLToPath(new URL('./src', import.meta.url)), { recursive: true, encoding: 'utf8' })
   .filter((file) => /\.test\.tsx?$/.test(file))
   .map((file) => `src/${file.replaceAll('\\', '/')}`)
   .filter((file) => /\b(?:openPage|resetModules)\(/.test(readFileSync(new URL(file, import.meta.url), 'utf8')))
 
+/** These replace modules, or change the process: each has one of its own. */
+const alone = readdirSync(fileURLToPath(new URL('./server', import.meta.url)), { recursive: true, encoding: 'utf8' })
+  .filter((file) => file.endsWith('.test.ts'))
+  .map((file) => `server/${file.replaceAll('\\', '/')}`)
+  .filter((file) =>
+    /\bvi\.(?:mock|resetModules)\(|process\./.test(readFileSync(new URL(file, import.meta.url), 'utf8')),
+  )
+
 /** The longest first. Files share a process (`src/testPage.ts`) only while those of one project follow one another. */
 class ProjectsInTurn extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
     const sorted = await super.sort(files)
-    const turns = ['server', 'pages', 'client', 'lib']
+    const turns = ['server', 'alone', 'pages', 'client', 'lib']
     return turns.flatMap((name) => sorted.filter(({ project }) => project.name === name))
   }
 }
@@ -55,13 +65,11 @@ export default defineConfig({
       },
       {
         resolve: { alias },
-        test: {
-          name: 'server',
-          environment: 'node',
-          include: ['server/**/*.test.ts'],
-          setupFiles: ['server/tests/testSetup.ts'],
-          ...patience,
-        },
+        test: { name: 'server', isolate: false, include: ['server/**/*.test.ts'], exclude: alone, ...server },
+      },
+      {
+        resolve: { alias },
+        test: { name: 'alone', include: alone, ...server },
       },
     ],
   },
