@@ -510,6 +510,8 @@ describe('while another window sends pending changes', () => {
     const { id } = await page.members.createTask({ title: 'Trip' })
     await sendElsewhere(() => page.members.updateTask(id, { title: 'Long trip' }, 'one value'))
     network.mockRestore()
+    // An attempt may still be under way.
+    await page.flush()
     await page.flush()
     expect(titles()).toEqual(['Long trip'])
     expect(page.pending()).toBe(0)

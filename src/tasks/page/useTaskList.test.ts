@@ -3,10 +3,18 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import type { Task } from '@/api/routes/tasks'
+import { getCurrentWorkspace, setCurrentWorkspace } from '@/api/session'
 import { announce } from '@/lib/events'
 import { useTaskList } from './useTaskList'
 
+const offline = vi.hoisted(() => ({ load: undefined as (() => Promise<unknown>) | undefined }))
+vi.mock('../offline/install', async (original) => ({
+  ...(await original<object>()),
+  taskOffline: () => offline.load?.(),
+}))
+
 afterEach(() => {
+  offline.load = undefined
   vi.useRealTimers()
   vi.restoreAllMocks()
 })
@@ -45,6 +53,22 @@ it('adds a task captured on this page to the list', async () => {
   announce('sorna:task-inbox-changed', { taskId: 'capture:1' })
   announce('sorna:task-inbox-changed', { taskId: 'b' })
   await waitFor(() => expect(ids()).toEqual(['a', 'b']))
+  unmount()
+})
+
+it('creates a task in the space where it was typed, even if the user switches while code is loading', async () => {
+  vi.spyOn(api, 'getTasks').mockResolvedValue([])
+  vi.spyOn(api, 'getTaskDependencies').mockResolvedValue([])
+  const { result, unmount } = renderHook(() => useTaskList(vi.fn(), vi.fn()))
+  await waitFor(() => expect(result.current.state).toBe('ready'))
+  const makeTask = vi.fn(() => ({ task: null, isSent: Promise.resolve({ id: getCurrentWorkspace() } as Task) }))
+  offline.load = async () => ({ extras: { makeTask } })
+  setCurrentWorkspace('garden')
+  const onShown = vi.fn()
+  const created = result.current.create({ title: 'Water the roses' }, { reminders: [], onShown })
+  setCurrentWorkspace('kitchen')
+  await act(() => created)
+  expect(onShown).toHaveBeenCalledWith('garden')
   unmount()
 })
 

@@ -3,6 +3,7 @@ import { api } from '@/api'
 import { followList, isRemoteChange } from '@/api/followList'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import type { NewTask, Task, TaskChange, TaskDependency, TaskUpdateResult } from '@/api/routes/tasks'
+import { getCurrentWorkspace, runInWorkspace } from '@/api/session'
 import { onUnconfirmedWrite } from '@/api/unconfirmedWrites'
 import { t } from '@/i18n'
 import { messageOf, statusOf } from '@/lib/errors'
@@ -277,12 +278,15 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
     }
     /** Shows the task before it is stored; `onShown` receives its local id. Resolves to false if it was rejected. */
     const create = async (fields: NewTask, { reminders, pictures = [], onShown }: NewTaskOptions): Promise<boolean> => {
+      // The user may switch spaces while the code loads.
+      const workspaceId = getCurrentWorkspace()
       const offline = await taskOffline()
       if (!offline) return false
       counts.current.making += 1
       let localId: string | undefined
       try {
-        const { task, isSent } = offline.extras.makeTask(withNormalizedRepeatRule(fields), reminders)
+        const make = () => offline.extras.makeTask(withNormalizedRepeatRule(fields), reminders)
+        const { task, isSent } = runInWorkspace(workspaceId, make)
         const show = (shown: Task) => {
           putChanged((known) => upsertTask(known, shown))
           onShown(shown.id)
