@@ -22,7 +22,7 @@
  *
  * and add it to `families` below. Add its tables to the end of `migrations.ts`, those with an owner also to
  * `ownedTables.ts`, and those that a backup must not restore to `afterRestore.ts`. Resources that are passed to `access`
- * have `userId`, `workspaceId` and `node`, their position in the tree or null. To refuse a request, throw a `Refusal`.
+ * have `userId`, `workspaceId` and `node`, their position in the tree or null. To refuse a request, throw an `HttpError`.
  *
  * Routes require a session, unless their options say otherwise: `{ config: { open: true } }` admits visitors without one,
  * `{ config: { scope: 'notes:read' } }` access tokens with that scope. `runsAgain` and `removes` say how a POST may be

@@ -62,7 +62,7 @@ export function createMailer({ db, secrets }: Services) {
     return read()
   }
 
-  /** Returns the response of the mail server. Throws a `Refusal` with its error. */
+  /** Returns the response of the mail server. Throws an `HttpError` with its error. */
   async function send(message: {
     to: string
     subject: string

@@ -1371,7 +1371,7 @@ export const migrations: readonly Migration[] = [
   { name: 'gone file uses', up: goneFileUses },
   // Counts the owners of a file's note. Part of the signature of direct links, so that each transfer invalidates them.
   { name: 'file receivers', up: 'ALTER TABLE attachments ADD COLUMN receivers INTEGER NOT NULL DEFAULT 0' },
-  // The index had no symbols: "C#" was "C". `indexRest` rebuilds it in the background.
+  // The index had no symbols: "C#" was "C". `indexPendingNotes` rebuilds it in the background.
   {
     name: 'signs are searched',
     up: `CREATE TABLE notes_to_index (noteId TEXT PRIMARY KEY) WITHOUT ROWID;

@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 
-/** A complete upload without an id. Call `keep` or `drop`. */
+/** A complete upload without an id. Call `commit` or `discard`. */
 export interface IncomingFile {
   size: number
   /** Its temporary path, relative to the store's folder. */

@@ -24,7 +24,7 @@ const requestTimeout = 18_000
 /** Milliseconds without data. Large files may take longer in all. */
 const socketTimeout = 120_000
 
-/** Client for one bucket of an S3-compatible storage. All functions throw a `Refusal` that explains the storage's error. */
+/** Client for one bucket of an S3-compatible storage. All functions throw an `HttpError` that explains the storage's error. */
 export async function openObjectStorage(settings: StorageSettings) {
   const { hostname, protocol } = new URL(settings.endpoint)
   if (!/^https?:$/.test(protocol)) {

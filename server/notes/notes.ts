@@ -135,7 +135,7 @@ interface NewNote extends Omit<NoteFields, 'notebookId'>, Space {
   /** For copied texts: the files that come along. */
   origin?: InheritedFiles
   parent: NodeKey | null
-  /** For large imports: call `indexRest` after them to update the search index. */
+  /** For large imports: call `indexPendingNotes` after them to update the search index. */
   isIndexedLater?: boolean
 }
 

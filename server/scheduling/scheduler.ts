@@ -7,7 +7,7 @@ interface Account {
   cpuTime: number
   /** Average duration of the account's recent tasks, in milliseconds. Short ones go first. */
   averageDuration: number
-  /** When `taken` was last updated. */
+  /** When `cpuTime` was last updated. */
   at: number
   waiting: (() => void)[]
   timer?: NodeJS.Timeout

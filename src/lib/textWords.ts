@@ -22,7 +22,7 @@ export const readWords = (text: string): Word[] =>
 /** The separator needed between two joined texts: ' ' between words, else ''. */
 export const gapBetween = (text: string, next: string) => (endsWord.test(text) && startsWord.test(next) ? ' ' : '')
 
-/** The position of `words` in the text, as whole words. -1 if they aren't there. */
+/** The position of `content` in the text, as whole words. -1 if they aren't there. */
 function findWords(text: string, content: string): number {
   for (let at = text.indexOf(content); at !== -1; at = text.indexOf(content, at + 1)) {
     const [before, after] = [text.slice(0, at), text.slice(at + content.length)]

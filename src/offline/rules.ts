@@ -338,8 +338,8 @@ export function hasTakenBack({ content }: NotePayload, ancestry: Ancestry | unde
  * - `isNoteInaccessible` (`reading/serverNote.ts`): the note was deleted or access was lost. If notes are only
  *   disabled, the text stays queued.
  * - `isAsked` (`drafts/orphanedDrafts.ts`): for such a note, the user isn't asked about orphaned drafts.
- * - `isOpen` and `isShared` (`conflicts/copies.ts`): a copy may also be inaccessible or have been moved. Then another
- *   one is created.
+ * - `acceptsText` and `canBeExtended` (`conflicts/copies.ts`): a copy may also be inaccessible or have been moved. Then
+ *   another one is created.
  */
 
 // ---- drafts that a confirmed save makes obsolete (`drafts/drafts.ts`) ----

@@ -19,7 +19,7 @@ export const withCommentText = <T extends UnsentComment>(comment: T, text: strin
   id: text.trim() ? comment.id || randomUuid() : '',
 })
 
-/** The server has stored the comment as `said`. Returns the text typed since, as a new comment. */
+/** The server has stored the comment as `storedText`. Returns the text typed since, as a new comment. */
 export const remainderAfterSend = <T extends UnsentComment>(comment: T, storedText: string): T =>
   withCommentText({ ...comment, id: '' }, textAddedSince(storedText, comment.text))
 

@@ -12,7 +12,7 @@ interface OpenNotes {
   flushAllEdits(): Promise<unknown>
   /**
    * Merges text that the server has added on request, such as a generated section. `askedAt`: time of the request, sent
-   * after `settle`.
+   * after `flushEdits`.
    */
   mergeAddition(note: Note, askedAt: number): void
 }

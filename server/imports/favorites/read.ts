@@ -83,7 +83,7 @@ interface List {
 /** Runs a short piece of work in the user's turn. */
 type Schedule = <T>(piece: () => T) => Promise<T>
 
-/** Throws a `Refusal` that names the kind of archive if it has no favorites. */
+/** Throws an `HttpError` that names the kind of archive if it has no favorites. */
 export async function readFavorites(archive: Archive, scheduler: Scheduler, userId: string): Promise<Favorite[]> {
   const schedule: Schedule = (piece) => scheduler.runTask(userId, piece)
   const names = [...archive.entries.keys()]

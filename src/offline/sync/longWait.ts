@@ -25,7 +25,7 @@ const restDelay = 5000
 const none: LongWait = { count: 0, switchedOffCount: 0 }
 let waiting: Waiting = { ...none, versions: new Map() }
 
-/** Calls `tell` when a wait has become long, and when it is over. */
+/** Calls `notify` when a wait has become long, and when it is over. */
 export function createLongWaitDetector(notify: (isLong: boolean) => void) {
   let isLong = false
   let timer: ReturnType<typeof setTimeout> | undefined

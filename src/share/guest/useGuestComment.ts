@@ -35,7 +35,7 @@ export function useGuestComment(place: string, comments: readonly StoredComment[
     change(remainderOf(latest.current, arrived.content))
   }, [comments, isSending, change])
 
-  /** `say` sends a comment and resolves to the stored one, or to null if that failed. */
+  /** `request` sends a comment and resolves to the stored one, or to null if that failed. */
   const send = async (request: (comment: StoredComment) => Promise<StoredComment | null>) => {
     if (isSending) return
     setSending(true)

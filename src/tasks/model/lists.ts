@@ -11,7 +11,7 @@ export function upsertTask<T extends { id: string; parentId: string | null }>(li
   return task.parentId && !list.some(({ id }) => id === task.id) ? [...list, task] : upsertById(list, task)
 }
 
-/** Merges individually loaded tasks into the list. `gone`: ids of deleted tasks, which are removed. */
+/** Merges individually loaded tasks into the list. `deleted`: ids of deleted tasks, which are removed. */
 export function mergeTasks(list: readonly Task[], found: readonly Task[], deleted: ReadonlySet<string>): Task[] {
   return found
     .reduce<readonly Task[]>(upsertTask, list)

@@ -29,7 +29,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   const { scopeNow, flush, change, readTaskIds, resolveTaskId } = sending
   const members = createMembers(server, sending)
 
-  /** Stores individually loaded tasks in the local copy. `gone`: ids of tasks deleted on the server. */
+  /** Stores individually loaded tasks in the local copy. `deleted`: ids of tasks deleted on the server. */
   function keepRead(found: readonly Task[], deleted: ReadonlySet<string>): void {
     const scope = scopeNow()
     change(scope, (state) => {
