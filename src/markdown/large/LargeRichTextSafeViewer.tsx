@@ -129,16 +129,16 @@ function showStretch(area: HTMLTextAreaElement, from: number, to: number): void 
 
 /** The height of a text when wrapped like in this area. */
 function heightOf(area: HTMLTextAreaElement, text: string): number {
-  const counterpart = area.cloneNode() as HTMLTextAreaElement
-  counterpart.value = text
-  Object.assign(counterpart.style, {
+  const copy = area.cloneNode() as HTMLTextAreaElement
+  copy.value = text
+  Object.assign(copy.style, {
     position: 'absolute',
     visibility: 'hidden',
     width: `${area.offsetWidth}px`,
     height: '0',
   })
-  area.after(counterpart)
-  const height = counterpart.scrollHeight
-  counterpart.remove()
+  area.after(copy)
+  const height = copy.scrollHeight
+  copy.remove()
   return height
 }
