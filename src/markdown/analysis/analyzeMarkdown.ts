@@ -15,10 +15,10 @@ export interface MarkdownAnalysis {
 
 const maxSearchText = 1_000_000
 const maxOutline = 400
-/** All patterns stop at the next mark of their own kind, so that very long lines are read only once. */
+/** The text of a link, in brackets. No pattern continues past its next delimiter, so that long lines are read only once. */
 const label = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
 
-/** Applied in this order. */
+/** Remove the syntax from a line, applied in this order. */
 const replacements: readonly [RegExp, string][] = [
   [/^\s{0,3}#{1,6}\s+/, ''],
   [/^\s{0,3}>\s?/, ''],

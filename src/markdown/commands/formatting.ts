@@ -13,7 +13,7 @@ const task = /^[-*+] \[[ xX]\]\s+/
 const bullet = /^[-*+]\s+/
 const number = /^\d+\.\s+/
 const quote = '> '
-/** The marks of quotes, headings, lists and tasks. Formatting a whole line leaves them at its start. */
+/** Syntax of quotes, headings, lists and tasks at the start of a line. Inline formatting begins after it. */
 const blockMarks = /^(?:[ \t]*(?:>|(?:#{1,6}|[-*+]|\d+[.)])(?=[ \t])))*[ \t]*(?:\[[ xX]\][ \t]+)?/
 
 /** Focuses the editor after the click on a button has been handled. */
@@ -29,7 +29,7 @@ export const toggleStrikethrough = toggleWrap('~~')
 export const toggleUnderline = toggleWrap('<u>', '</u>')
 export const toggleInlineCode = toggleWrap('`')
 
-/** Adds marks around each selected range, or removes them. */
+/** Adds delimiters around each selected range, or removes them. */
 function toggleWrap(before: string, after = before): MarkdownCommand {
   return (view) => {
     const { state } = view
@@ -55,7 +55,7 @@ function toggleWrap(before: string, after = before): MarkdownCommand {
       if (endsWithMark(left, before) && startsWithMark(right, after)) {
         return unwrap(range, { from: from - before.length, to: to + after.length })
       }
-      // While typing formatted text, the second press moves the caret behind the closing mark.
+      // While typing formatted text, the second press moves the caret behind the closing delimiter.
       if (range.empty && startsWithMark(right, after) && isOpen(left, before, after)) {
         return { range: EditorSelection.cursor(to + after.length) }
       }
@@ -75,7 +75,7 @@ function toggleWrap(before: string, after = before): MarkdownCommand {
   }
 }
 
-/** Whether the text ends with the mark. In a run of stars, pairs are bold and a remaining one is italic. */
+/** Whether the text ends with the delimiter. In a run of asterisks, pairs are bold and a remaining one is italic. */
 function endsWithMark(text: string, mark: string): boolean {
   if (!text.endsWith(mark)) return false
   return !/^\*+$/.test(mark) || hasMark(/\**$/.exec(text)?.[0].length ?? 0, mark)
@@ -88,10 +88,9 @@ function startsWithMark(text: string, mark: string): boolean {
   return !/^\*+$/.test(mark) || hasMark(/^\**/.exec(text)?.[0].length ?? 0, mark)
 }
 
-/** Whether the last opening mark before the caret isn't closed. */
+/** Whether the last opening delimiter before the caret isn't closed. */
 function isOpen(left: string, before: string, after: string): boolean {
   if (before !== after) return left.lastIndexOf(before) > left.lastIndexOf(after)
-  // Pairs of stars are bold, a single one is italic.
   const marks = /^\*+$/.test(before)
     ? (left.match(/\*+/g) ?? []).filter(({ length }) => hasMark(length, before)).length
     : left.split(before).length - 1
@@ -127,6 +126,7 @@ export const toggleMarkdownOrderedList = toggleLinePrefix('1. ', [number, bullet
 export const toggleMarkdownTaskList = toggleLinePrefix('- [ ] ', [task, bullet, number])
 export const toggleMarkdownBlockquote = toggleLinePrefix(quote, [/^>\s+/])
 
+/** Returns which part of a line to replace. `isAlone`: the selection is within this line. */
 type LineEdit = (text: string, isAlone: boolean) => { at?: number; length: number; insert: string }
 
 function changeLines(edit: LineEdit): MarkdownCommand {

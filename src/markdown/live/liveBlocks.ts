@@ -21,7 +21,7 @@ const row = /^\s*\|/
 /** Maximum distance to the end of a formula or element that a block opens. */
 export const maxLookahead = 10_000
 
-/** Yields the blocks after a position between blocks. */
+/** Yields the blocks from `start` on, which must not be inside of a block. */
 export function* liveBlocksFrom(state: EditorState, start: number): Generator<LiveBlock> {
   const { doc } = state
   const finish = ({ from, to }: Range): LiveBlock => ({ from, to, markdown: doc.sliceString(from, to) })

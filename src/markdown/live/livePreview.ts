@@ -21,7 +21,7 @@ import { type LiveBlock, liveBlocksFrom, maxLookahead } from './liveBlocks'
 
 interface LiveState {
   blocks: DecorationSet
-  /** The rendered ones. */
+  /** The blocks without a selection, which are rendered. */
   drawn: DecorationSet
   parsedTo: number
 }

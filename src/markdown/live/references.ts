@@ -1,7 +1,7 @@
 import { closesFence, type Fence, findCodeRanges, openingFence } from '@/content/codeRanges'
 import { collectHeadingAnchors } from '../preview/headingAnchors'
 
-/** Link and footnote definitions anywhere in a note. */
+/** The definitions in a note by their labels: the Markdown of links, and the numbers of footnotes. */
 interface NoteReferences {
   links: ReadonlyMap<string, string>
   footnotes: ReadonlyMap<string, number>

@@ -196,7 +196,7 @@ interface SegmentProps {
   scroller: RefObject<HTMLElement | null>
 }
 
-/** A segment of a long text. Far from the viewport, it is replaced by an empty element of the same height. */
+/** Renders a segment of a long text while it is near the viewport. `text` also contains definitions from other segments. */
 function Segment({ segment, source, prepared, scroller }: SegmentProps) {
   const { id, start, end, markdown, text, isText } = segment
   const element = useRef<HTMLElement>(null)

@@ -6,7 +6,7 @@ import '@/editor/texts'
 const gap = 40
 let last: Promise<void> = Promise.resolve()
 
-/** Renders diagrams one after the other with pauses, so that the page stays responsive with hundreds of them. */
+/** Resolves when the next diagram may be rendered. The pauses keep pages with hundreds of diagrams responsive. */
 export function scheduleDiagram(): Promise<void> {
   const turn = last
   last = turn.then(() => new Promise((resolve) => setTimeout(resolve, gap)))

@@ -161,7 +161,7 @@ function Input({ node, type, checked, ...rest }: Props<'input'>) {
       aria-labelledby={id}
       checked={!!checked}
       disabled={!canChange}
-      // Keeps the focus in the text, so that writing goes on and Ctrl+Z works.
+      // Keeps the focus in the text, so that typing and Ctrl+Z continue to work.
       onMouseDown={(event) => event.preventDefault()}
       onChange={(event) => position !== undefined && onTaskChange?.(position, event.target.checked)}
     />

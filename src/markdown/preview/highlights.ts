@@ -5,7 +5,7 @@ import { maxMarks } from '@/content/readingLimits'
 const marksPattern = /(?<![=\\])==(?!=)/g
 const punctuation = /[\p{P}\p{S}]/u
 
-/** Supports highlighted text (`==text==`), with the same rules for marks as emphasis. */
+/** Supports highlighted text (`==text==`), whose delimiters follow the rules of emphasis. */
 export function remarkHighlights({ source }: { source: string }): (tree: Root) => void {
   return (tree: Root) => {
     if (!source.includes('==')) return
@@ -20,14 +20,15 @@ export function remarkHighlights({ source }: { source: string }): (tree: Root) =
 }
 
 interface Mark {
-  /** The index of the child node and the position in its text. */
   child: number
   at: number
   opens: boolean
   closes: boolean
 }
 
-/** Finds marks in a text node. The source is needed to ignore escaped ones. */
+/**
+ * Finds the delimiters in a text node, except escaped ones. `value` has no escapes, so its nth "=" is the nth of the source.
+ */
 function marksOf({ value, position }: Text, child: number, source: string): Mark[] {
   const start = position?.start.offset
   if (start === undefined || !value.includes('==')) return []

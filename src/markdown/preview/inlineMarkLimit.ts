@@ -9,13 +9,13 @@ interface Effects {
 }
 type State = (code: number | null) => State | undefined
 
+/** Character codes of the parser: line endings are -5 to -3, and "!" also consumes the following bracket. */
 const lineFeed = -4
-/** "!", which also consumes the following bracket. */
 const exclamation = 33
-/** Number of marks found so far in each text. */
+/** Number of delimiters found so far, by the tokenizer of a text. */
 const counts = new WeakMap<object, number>()
 
-/** Treats the rest of a line as plain text after an unreasonable number of marks, which would block the page. */
+/** Treats the rest of a line as plain text after too many inline delimiters, which would block the page. */
 const restAsText = {
   name: 'restAsText',
   tokenize(this: object, effects: Effects, ok: State, nok: State): State {

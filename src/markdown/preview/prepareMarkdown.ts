@@ -28,7 +28,7 @@ export interface PreparedMarkdown {
 
 /** Videos are passed through the parser as images whose alternative text starts with this. */
 export const videoAlt = 'sorna-video:'
-/** Noncharacters, which occur neither in notes nor in Markdown syntax. */
+/** A placeholder is `open`, one or two digits, any number of `fill`, and `close`. Notes never contain these characters. */
 const open = '\uFDD0'
 const close = '\uFDD1'
 const fill = '\uFDD2'
@@ -136,7 +136,7 @@ function lowerBound(ranges: readonly { from: number }[], position: number): numb
   return low
 }
 
-/** Replaces invisible characters of pasted text, which prevent marks from being recognized. Joiners in emoji are kept. */
+/** Replaces invisible characters of pasted text, which would hide syntax from the parser. Joiners in emoji are kept. */
 function cleanBlanks(text: string): string {
   if (!/[\u00A0\u3000\uFEFF]|\u200B|\u200C|\u200D/.test(text)) return text
   return text

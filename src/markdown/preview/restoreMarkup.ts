@@ -60,7 +60,7 @@ export function rehypeRestoreMarkup(prepared: PreparedMarkdown): (tree: Root) =>
   return (tree: Root) => restore(tree, false, false)
 }
 
-/** Unescapes bars, which are escaped in table cells, also in formulas. */
+/** In table cells, bars are escaped even in formulas. */
 function withoutEscapedBars(markup: Markup): Markup {
   return markup.type === 'math' ? { ...markup, latex: markup.latex.replaceAll('\\|', '|') } : markup
 }

@@ -1,12 +1,10 @@
 import { showAtTop } from './showAtTop'
 
-/* Scrolls a preview to a position of the source. */
-
 const drawingTimeout = 2000
 const highlightDelay = 2000
 const pending = new WeakMap<Element, () => void>()
 
-/** Scrolls to a position and calls `onFound` with its element. Returns `false` if the preview is empty. */
+/** Scrolls to a source position and calls `onFound` with its element. Returns `false` if the preview is empty. */
 export function scrollPreviewToPosition(
   container: HTMLElement,
   position: number,

@@ -8,19 +8,19 @@ export interface MarkdownSegment {
   /** Exclusive. */
   end: number
   markdown: string
-  /** The block has too many marks to be rendered and is shown as plain text. */
+  /** The block has too much syntax to be rendered and is shown as plain text. */
   isText?: boolean
 }
 
 export const minSegmented = 120_000
 /** Minimum length of a piece that ends before a heading or another block. */
 const longPieces = { heading: 50_000, block: 75_000 }
-/** Lengths for text with many marks, about two screens. */
+/** The same for text with dense syntax, about two screens. */
 const shortPieces = { heading: 6000, block: 8000 }
-/** Marks that may create an element. Rendering one takes as long as `markWeight` characters. */
+/** Syntax that may create an element, which takes as long to render as `markWeight` characters. */
 const marks = /[|$[*_`~=>#\uFDD0]|<(?=[a-z])|(?:^|[ \t])(?:[-+]|\d{1,9}[.)])(?=[ \t])/gim
 const markWeight = 20
-/** Links and footnotes, which take longer to render than other marks. */
+/** Links and footnotes, which take longer to render than other elements. */
 const links = /\[(?=[\^[])|\]\(/g
 const maxBlockMarks = 8000
 
@@ -39,15 +39,15 @@ const continued = /^ {0,3}(?:>|[-+*]\s|\d+[.)]\s)|^(?:\t| {4})/
 
 const countMarks = (line: string) => (line.match(marks)?.length ?? 0) + 2 * (line.match(links)?.length ?? 0)
 
-/** Whether a text has so many marks that rendering it at once would block the page. */
+/** Whether a text has so much syntax that rendering it at once would block the page. */
 export function isDense(text: string): boolean {
   const weight = text.length + (text.match(marks)?.length ?? 0) * markWeight
   return weight > 60_000 && weight > text.length * 3
 }
 
 /**
- * Splits a text into pieces that render quickly, even with many marks. Long lists, quotes and footnotes are split as well.
- * Each piece needs its definitions.
+ * Splits a text into pieces that render quickly, even with dense syntax. Long lists, quotes and footnotes are split as well.
+ * The caller adds the definitions that each piece refers to.
  */
 export function splitIntoShortPieces(text: string): MarkdownSegment[] {
   const pieces: MarkdownSegment[] = []
@@ -111,13 +111,13 @@ export function splitIntoShortPieces(text: string): MarkdownSegment[] {
   return pieces
 }
 
-/** Whether a list can be split before this item without changing its marks or numbers. */
+/** Whether a list can be split before this item without changing its bullets or numbers. */
 function follows(item: string, next: string): boolean {
   if (item.at(-1) !== next.at(-1)) return false
   return !/\d/.test(item) || Number.parseInt(next, 10) === Number.parseInt(item, 10) + 1
 }
 
-/** Splits a text only at the start of independent blocks. Definitions apply to the whole text. */
+/** Splits a text only at the start of independent blocks. Texts with definitions, which apply everywhere, aren't split. */
 export function splitMarkdownSegments(text: string): MarkdownSegment[] {
   if (!text) return []
   function segment(start: number, end: number): MarkdownSegment {
