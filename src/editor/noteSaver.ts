@@ -142,7 +142,7 @@ export class NoteSaver {
     return { title, content, contentText, contentFormat, baseVersion }
   }
 
-  /** Saves text that the server refused as a patch as a whole note through the pane. */
+  /** Sends text that is still waiting after a failed request. */
   flush(): void {
     if (!this.sent) this.sendNext()
   }
@@ -237,7 +237,7 @@ export class NoteSaver {
     this.unanswered = null
     this.sent = newest
     this.saveDraft(newest.update)
-    const sentAt = Date.now() - 1
+    const sentAt = Date.now() - 1 // keeps the draft just saved: the response may confirm only the older text
     try {
       const answer = await this.post(request)
       if (newest.isTaken) {
@@ -311,9 +311,7 @@ export class NoteSaver {
     return stored
   }
 
-  /**
-   * Updates the displayed note with the server's response. `sentAt` is null while the server lacks a part of the text.
-   */
+  /** Updates the displayed note. `sentAt` is null while the server lacks a part of the text. */
   private show(answer: BlockPatchResult, sentAt: number | null, saveGeneration?: number): void {
     const active = this.host?.getActiveNote()
     const isActive = active?.id === this.noteId

@@ -5,7 +5,7 @@ import { resolveVideoEmbed } from '@/content/schema/resolveVideoEmbed'
 import { setCaretAfter } from '@/content/schema/typedBlock'
 import { insertionEnd } from '../insertAnchor'
 
-/** Converts a pasted address of a video on that platform to its player. Runs before all other paste handlers. */
+/** Inserts the player for a pasted Bilibili address. Runs before all other paste handlers. */
 export const bilibiliVideoPaste = Extension.create({
   name: 'bilibiliVideoPaste',
 

@@ -10,8 +10,8 @@ const opening =
 const closing = /^(?:[.,;:!?)"'’»\]}]*$|[。，、；：！？…（）「」『』《》【】“”])/
 
 /**
- * Converts a web address to a link when a space or a new line is typed after it. Unlike Tiptap's own rule, it supports
- * addresses next to punctuation or in quotation marks, and directly followed by Chinese text.
+ * Links web addresses, pasted or followed by a typed space or new line, that Tiptap's own rule ignores: in quotation
+ * marks, next to punctuation, or directly followed by Chinese text.
  */
 export const punctuatedLinks = Extension.create({
   name: 'punctuatedLinks',
@@ -46,7 +46,7 @@ export const punctuatedLinks = Extension.create({
   },
 })
 
-/** Fast check for every key press: only white space ends a word. */
+/** Fast check that runs for every key press: only white space completes a word. */
 function isBehindBlank({ selection: { $from, empty } }: EditorState): boolean {
   return empty && ($from.parentOffset === 0 || /\s$/.test($from.nodeBefore?.text ?? ''))
 }

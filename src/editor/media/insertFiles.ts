@@ -17,11 +17,11 @@ import '../texts'
 
 type FileSource = 'editor' | 'paste' | 'drag-drop'
 
-/** The note for which the files were chosen. They are added to it even if another note is opened meanwhile. */
+/** The note that the files were chosen for. They are added to it even if another note is opened meanwhile. */
 interface FilesHome {
   noteId: string
   schema: Schema
-  /** Positions of failed files between the inserted ones, for a retry. Files that fail now are added. */
+  /** Where failed files belong between the inserted ones, for a retry. `insertFiles` adds the files that fail. */
   gaps: Map<File, InsertAnchor>
 }
 
@@ -70,7 +70,7 @@ export async function insertFiles(
   const failed: string[] = []
   let skipped: File[] = []
 
-  /** Pasted and dropped files, too, are added to their own note if another one is open by then. */
+  // Pasted and dropped files are also added to the note they were meant for if another one is open by then.
   const schema = home?.schema ?? editor?.schema
   const isNoteLeft = () => !session.editor || session.getNote().id !== noteId
 

@@ -55,9 +55,7 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
   let node = props.node
   const contentDOM = options.contentAs ? document.createElement(options.contentAs) : undefined
 
-  /**
-   * The node's position; undefined if it can't be changed. The view of a removed node may return that of a neighbour.
-   */
+  /** The node's position; undefined if it can't be changed. For a removed node, `getPos` may return a neighbour's. */
   function placeOf({ type }: Node): number | undefined {
     const position = getPos()
     if (position === undefined || !isEditorWritable(editor)) return undefined

@@ -30,7 +30,7 @@ const keepWithin = 800
 const keepers = new WeakMap<Editor, (document: DocumentNode) => void>()
 const openBoxes = new WeakMap<Editor, () => void>()
 
-/** While the user types in an edit box, `keep` is called with the document including the draft. */
+/** While the user types in an edit box, calls back with the document including the draft. */
 export function onInPlaceDraft(editor: Editor, keep: (document: DocumentNode) => void): void {
   keepers.set(editor, keep)
 }

@@ -1,9 +1,6 @@
 import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 
-/*
- * Remembers the natural sizes of images shown on this device, to reserve their space before they load: the text doesn't
- * shift.
- */
+/* Stores the natural sizes of images on this device, so that the text doesn't shift while they load. */
 
 export interface PictureSize {
   naturalWidth: number

@@ -23,7 +23,7 @@ export function whenNear(element: Element, callback: () => void): () => void {
   }
 }
 
-/** Triggers the callback now. Twice, because the first one may register a second for the element's content. */
+/** Runs the callback now, and another one that it may register for the same element. */
 export function treatAsNear(element: Element): void {
   for (let times = 0; times < 2; times += 1) waiting.get(element)?.()
 }

@@ -204,7 +204,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
           : []),
       ]
 
-  /** Counts Enter presses before the search has answered. They choose a found note, but never create one. */
+  /** Number of Enter presses during a search: one opens the active match, two link to it. They never create a note. */
   const earlyPresses = useRef(0)
   const answered = useEffectEvent(() => {
     const presses = earlyPresses.current
@@ -241,7 +241,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
     if (typed === `${chosen}]`) return // the first of two that end a link
     hasGoneOn.current = true
     onClose()
-    // A note being created or a block being marked inserts its link when done.
+    // `create` and `selectBlock` insert the link themselves when their request is done.
     if (isCreating || marking) return
     if (note) select(note, null)
     else if (earlyPresses.current) void linkLater()

@@ -71,7 +71,7 @@ export function VideoFile({ view, style, onAspect }: VideoFileProps) {
   return (
     <>
       <div {...mobileGestures}>
-        {/* biome-ignore lint/a11y/useMediaCaption: the writer's own recordings bring none */}
+        {/* biome-ignore lint/a11y/useMediaCaption: uploaded recordings have no captions */}
         <video
           ref={player}
           src={resolveAttachmentUrl(src)}
