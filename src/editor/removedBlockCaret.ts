@@ -9,8 +9,8 @@ import { findCaretAfterSplitOrJoin } from './splitOrJoinParagraph'
 
 /*
  * Another user may remove the paragraph that contains the caret, usually to paste it elsewhere. The caret then stays
- * between the adjacent blocks, and returns to the paragraph when that is inserted again. Text typed before starts a new
- * paragraph.
+ * between the adjacent blocks, and returns to the paragraph when that is inserted again. Text typed in the meantime
+ * starts a new paragraph.
  */
 
 interface CaretHome {

@@ -3,9 +3,8 @@ import type { Text } from 'yjs'
 import type { Note, NoteTag } from '@/api/records'
 
 /*
- * The contract between the note pane and whichever editor it has mounted.
- * The editor reports changes as `EditorUpdate`, the pane drives it through `EditorHandle`, and after
- * a confirmed save tells it with a `SaveAcknowledgement` what the server stored.
+ * Interface between the note pane and its editor. The editor reports changes as `EditorUpdate`. The pane controls it
+ * through `EditorHandle`, and reports what the server has stored as `SaveAcknowledgement`.
  */
 
 export interface EditorUpdate {

@@ -21,7 +21,7 @@ const lines = 'dd,div,dt,h1,h2,h3,h4,h5,h6,li,p,td,th'
 /** Note blocks in the HTML of our own previews and shared pages. */
 const noteBlocks = '[data-footnote-def], [data-math-block], [data-video-platform], [data-sorna-block-embed]'
 
-/** Styles that are kept from browser-added inline styles, with the default values that are ignored. */
+/** Inline styles that `dropBrowserAdditions` keeps unless they have their default value. */
 const meantStyles: [name: string, unmarked: RegExp][] = [
   ['font-weight', /^(?:400|normal)$/],
   ['font-style', /^normal$/],
@@ -150,7 +150,7 @@ function dropBrowserAdditions(root: Element): void {
   }
 }
 
-/** Removes signatures from attachment addresses of this server: they expire. */
+/** Removes the signatures of this server's attachment addresses, because they expire. */
 function storeBareAddresses(root: Element): void {
   const own = parseAddress(resolveAttachmentUrl('/api/attachments/'))?.origin
   for (const element of root.querySelectorAll('img[src], a[href]')) {

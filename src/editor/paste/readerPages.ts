@@ -9,7 +9,7 @@ import { inlineFormulas } from '@/content/inlineFormula'
 const codeHeads = '.code-view > header, .shared-code-toolbar'
 const footnotes = 'section[data-footnotes] li[id], .shared-footnote-def'
 const backLinks = '[data-footnote-backref], .shared-footnote-def-marker'
-/** Text between dollar signs must also match this to be a formula: it could be prices. */
+/** Text between dollar signs is a formula only if it also matches this: it could be prices. */
 const formulaSigns = /\\[a-z]|[\^_][{\da-z]/i
 const displayFormula = /^\s*\$\$([^$]+)\$\$\s*$/
 

@@ -4,7 +4,7 @@ interface Count {
   type?: string
 }
 
-/** Characters for numbers from 0 on; the index is the value. */
+/** The index of a character is its value. */
 const chineseNumbers = [
   '〇一二三四五六七八九',
   '零壹贰叁肆伍陆柒捌玖',
