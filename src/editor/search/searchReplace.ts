@@ -124,7 +124,7 @@ function followActive(mapping: Mappable, before: SearchReplaceState, matches: re
 /** In long notes, only the active match is highlighted. */
 const marksAll = () => getEditorRuntimeDecision().capabilities.realtimeDecorations
 
-// ---- marks ----
+// ---- decorations ----
 
 const mark = ({ from, to }: SearchMatch) => Decoration.inline(from, to, { class: 'search-match' })
 

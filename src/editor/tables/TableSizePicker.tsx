@@ -40,7 +40,7 @@ export function TableSizePicker() {
         }
         return (
           <>
-            {/* biome-ignore lint/a11y/useSemanticElements: the group is one control, told by its caption */}
+            {/* biome-ignore lint/a11y/useSemanticElements: the grid is one control with a label of its own */}
             <div
               role="group"
               // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys work here

@@ -3,7 +3,7 @@ import type { ComponentType } from 'react'
 import type { TextIn, TextKey } from '@/i18n/index'
 import type { EditorSession } from '../editorSession'
 
-/** One button. To add one, add its entry to a group below. */
+/** A toolbar button. To add one, add its entry to a group in `toolbarEntries.tsx`. */
 export interface ToolbarButtonEntry {
   /** The title is the text `tiptap.<name>`, unless `labelKey` is set. */
   name: TextIn<'tiptap'> | 'quickCapture'

@@ -29,7 +29,7 @@ export interface LinkMenu extends Place {
 export interface BubbleMenus {
   readonly selection: ObservableValue<SelectionMenu | null>
   readonly link: ObservableValue<LinkMenu | null>
-  /** Keeps a link's menu open while the pointer is on it, and lets it close afterwards. */
+  /** Call while the pointer is on a link or its menu: keeps the menu open until `releaseLink` is called. */
   holdLink(): void
   releaseLink(): void
 }
