@@ -15,7 +15,7 @@ export interface MarkdownAnalysis {
 
 const maxSearchText = 1_000_000
 const maxOutline = 400
-/** The text of a link, in brackets. No pattern continues past its next delimiter, so that long lines are read only once. */
+/** The text of a link, in brackets. No pattern continues past its next delimiter, so that long lines are read once. */
 const label = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
 
 /** Remove the syntax from a line, applied in this order. */

@@ -4,8 +4,8 @@ import { findBlockMarkers, stripBlockMarkers, stripBlockMarkerTokens } from '@/c
 import { clamp } from '@/lib/clamp'
 
 /**
- * A formatting command, used by the toolbar, the selection bubble, shortcuts and the slash menu. It edits the source in one
- * undo step, returns whether it changed something, and returns the focus to the editor.
+ * A formatting command of the toolbar, the selection bubble, the shortcuts and the slash menu. It edits the source in
+ * one undo step, focuses the editor, and returns whether it changed something.
  */
 export type MarkdownCommand = (view: EditorView) => boolean
 
@@ -103,8 +103,8 @@ export function setHeadingPrefix(level: number): MarkdownCommand {
 }
 
 /**
- * Toggles a prefix on the selected lines. The same prefix is removed, and others that match `patterns` are replaced. List
- * items keep their indentation.
+ * Toggles a prefix on the selected lines. The same prefix is removed, and others that match `patterns` are replaced.
+ * List items keep their indentation.
  */
 function toggleLinePrefix(prefix: string, patterns: readonly RegExp[]): MarkdownCommand {
   return changeLines((text, isAlone) => {

@@ -15,8 +15,8 @@ import { findClickPosition } from './clickPosition'
 import { type LiveBlock, liveBlocksFrom, maxLookahead } from './liveBlocks'
 
 /*
- * Live preview: renders every block that doesn't contain the selection. The blocks are part of the editor state. An edit
- * only updates the blocks around it; blocks are added when the parser reaches them.
+ * Live preview: renders every block that doesn't contain the selection. The blocks are part of the editor state. An
+ * edit only updates the blocks around it; blocks are added when the parser reaches them.
  */
 
 interface LiveState {
@@ -184,7 +184,7 @@ export class BlockWidget extends WidgetType {
       if (event.button !== 0 || view.state.readOnly || (event.target as Element).closest(controls)) return
       event.preventDefault()
       const anchor = findClickPosition(view.state, element, event)
-      // The source has other line heights: the clicked line stays under the mouse, where a second click selects its word.
+      // The source has other line heights. The clicked line stays under the mouse, so a double click selects its word.
       const top = scrollerOf(view)?.getBoundingClientRect().top ?? 0
       const yMargin = event.clientY - top - view.defaultLineHeight / 2
       view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'start', yMargin }) })

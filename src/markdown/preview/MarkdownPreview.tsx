@@ -196,7 +196,7 @@ interface SegmentProps {
   scroller: RefObject<HTMLElement | null>
 }
 
-/** Renders a segment of a long text while it is near the viewport. `text` also contains definitions from other segments. */
+/** Renders a segment of a long text when it is near the viewport. Its `text` includes definitions of other segments. */
 function Segment({ segment, source, prepared, scroller }: SegmentProps) {
   const { id, start, end, markdown, text, isText } = segment
   const element = useRef<HTMLElement>(null)

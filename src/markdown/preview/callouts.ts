@@ -4,8 +4,8 @@ import { calloutKindOf, calloutTitle } from '@/content/callouts'
 import { videoLinkLabel } from '@/content/schema/video'
 
 /**
- * Extensions of Markdown blocks: quotes starting with `[!kind]` are callouts, attribute lists and the fallback links below
- * videos are hidden, and spaces before hidden block markers don't cause line breaks.
+ * Extensions of Markdown blocks: quotes starting with `[!kind]` are callouts, attribute lists and the fallback links
+ * below videos are hidden, and spaces before hidden block markers don't cause line breaks.
  */
 export function remarkNoteBlocks({ source }: { source: string }): (tree: Root) => void {
   return (tree: Root) => {

@@ -17,8 +17,8 @@ import { PreviewImage, resolveMedia, VideoFigure } from './media'
 import { videoAlt } from './prepareMarkdown'
 
 /*
- * Components for the elements of a preview. They keep their identity, so that frames and videos aren't reloaded when the
- * text changes.
+ * Components for the elements of a preview. They keep their identity, so that frames and videos aren't reloaded when
+ * the text changes.
  */
 
 type Props<T extends keyof React.JSX.IntrinsicElements> = Omit<ComponentProps<T>, 'ref'> & {

@@ -26,9 +26,7 @@ interface Mark {
   closes: boolean
 }
 
-/**
- * Finds the delimiters in a text node, except escaped ones. `value` has no escapes, so its nth "=" is the nth of the source.
- */
+/** Finds unescaped delimiters. `value` is without escapes, but its nth "=" is also the nth "=" of the source. */
 function marksOf({ value, position }: Text, child: number, source: string): Mark[] {
   const start = position?.start.offset
   if (start === undefined || !value.includes('==')) return []

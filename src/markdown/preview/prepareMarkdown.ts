@@ -7,8 +7,8 @@ import { excessiveIndentPattern, excessiveNestingPattern } from '@/content/readi
 import { findVideoLines } from '@/content/videoLines'
 
 /*
- * Replaces syntax unknown to Markdown parsers (formulas, note links, embeds, videos, block markers) by placeholders of the
- * same length. This way, all positions reported by the parser are positions in the source.
+ * Replaces syntax unknown to Markdown parsers (formulas, note links, embeds, videos, block markers) by placeholders of
+ * the same length. This way, all positions reported by the parser are positions in the source.
  */
 
 export type Markup =
@@ -28,7 +28,7 @@ export interface PreparedMarkdown {
 
 /** Videos are passed through the parser as images whose alternative text starts with this. */
 export const videoAlt = 'sorna-video:'
-/** A placeholder is `open`, one or two digits, any number of `fill`, and `close`. Notes never contain these characters. */
+/** A placeholder is `open`, one or two digits, any number of `fill`, and `close`. No note contains these characters. */
 const open = '\uFDD0'
 const close = '\uFDD1'
 const fill = '\uFDD2'

@@ -46,8 +46,8 @@ export function isDense(text: string): boolean {
 }
 
 /**
- * Splits a text into pieces that render quickly, even with dense syntax. Long lists, quotes and footnotes are split as well.
- * The caller adds the definitions that each piece refers to.
+ * Splits a text into pieces that render quickly, even with dense syntax. Long lists, quotes and footnotes are split as
+ * well. The caller adds the definitions that each piece refers to.
  */
 export function splitIntoShortPieces(text: string): MarkdownSegment[] {
   const pieces: MarkdownSegment[] = []
@@ -117,7 +117,7 @@ function follows(item: string, next: string): boolean {
   return !/\d/.test(item) || Number.parseInt(next, 10) === Number.parseInt(item, 10) + 1
 }
 
-/** Splits a text only at the start of independent blocks. Texts with definitions, which apply everywhere, aren't split. */
+/** Splits a text only at the start of independent blocks. Texts with definitions aren't split. */
 export function splitMarkdownSegments(text: string): MarkdownSegment[] {
   if (!text) return []
   function segment(start: number, end: number): MarkdownSegment {

@@ -7,8 +7,8 @@ export interface FootnoteRenderer {
 }
 
 /**
- * Footnotes of a separately rendered block. Behind the block's `ownLength` characters, definitions are appended that contain
- * the numbers for its references. Definitions inside the block are rendered at their place.
+ * Footnotes of a separately rendered block. After the block's `ownLength` characters, definitions are appended that
+ * contain the numbers for its references. Definitions inside the block are rendered at their place.
  */
 export function remarkStandaloneFootnotes({
   ownLength,

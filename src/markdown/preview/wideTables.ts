@@ -7,8 +7,8 @@ const maxFilledIn = 2000
 const maxPlaces = 300_000
 
 /**
- * Short rows are padded with empty cells later, if `align` is set. Removes it where too many cells would be added: three
- * thousand bars could create a quarter of a million. Tables that are too large are shown as text.
+ * Short rows are padded with empty cells later, if `align` is set. Removes it where too many cells would be added:
+ * three thousand bars could create a quarter of a million. Tables that are too large are shown as text.
  */
 export function remarkWideTables(): (tree: Root) => void {
   return (tree) => {

@@ -80,7 +80,7 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
         isMoreOpen
           ? 'max-md:absolute max-md:inset-x-0 max-md:top-11 max-md:z-10 max-md:flex max-md:max-h-[38vh] max-md:overflow-y-auto max-md:shadow-floating'
           : 'max-md:hidden',
-        // Only the view modes are left, which have no room there.
+        // In the preview, only the view modes remain, which phones have in the first row.
         props.viewMode === 'preview' && 'max-sm:hidden',
       )}
     >
@@ -95,7 +95,7 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
             </span>
             {group.map((entry) => (
               <span key={entry.name} className={clsx('contents', compactEntries.includes(entry) && 'max-md:hidden')}>
-                {/* The find bar stands where the unfolded tools are. */}
+                {/* Closes the second row, because the find bar opens in its place. */}
                 <EntryButton entry={entry} {...props} onRun={() => entry.name === 'find' && onMoreChange(false)} />
               </span>
             ))}
@@ -127,8 +127,8 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
 type ViewChoiceProps = Pick<ToolbarProps, 'viewMode' | 'onViewModeChange'>
 
 /**
- * For those who can't write in the note just now: there is nothing else for them. A phone has it for those who comment
- * only, since passages are chosen in the source.
+ * The toolbar of notes that can't be edited, which has only the view modes. On phones, only users who may comment have
+ * it: they select text in the source.
  */
 export function ViewBar({ isCommenter, ...props }: ViewChoiceProps & { isCommenter: boolean }) {
   return (

@@ -13,8 +13,8 @@ const blockEnd = /^[ \t>]*(?:\|.*\||`{3,}|~{3,}|\$\$|<(?:table|div|p|h\d)\b.*>)[
 const itemMark = /(?:[-*+]|\d{1,9}[.)])[ \t]+$/
 
 /**
- * Converts copied HTML of a rich-text note or web page to Markdown between two texts. Inline text continues the current line;
- * blocks are separated from the surrounding text, within the same list item or quote.
+ * Converts copied HTML of a rich-text note or web page to Markdown between two texts. Inline text continues the current
+ * line; blocks are separated from the surrounding text, within the same list item or quote.
  */
 export function copiedHtmlToMarkdown(html: string, before: string, after: string): string {
   const start = parseInertHtml(restorePictures(html)).querySelector('[data-pm-slice]') ?? readPage(html)
@@ -83,7 +83,7 @@ function isLine({ type, content = [] }: RichTextNode): boolean {
   return type === 'codeBlock' ? !content.some(({ text }) => text?.includes('\n')) : /^(?:paragraph|heading)$/.test(type)
 }
 
-/** Writes a line. Text without formatting isn't escaped. */
+/** Returns the Markdown of a single line. Text without formatting isn't escaped. */
 function writeLine({ content = [] }: RichTextNode): string {
   const isPlain = content.every(({ text, marks }) => text !== undefined && !marks?.length)
   return isPlain ? content.map(({ text }) => text).join('') : toMarkdown([{ type: 'paragraph', content }])

@@ -33,7 +33,7 @@ interface Home {
  * superscripts and formulas are preserved.
  */
 export function copiedHtmlHandlers(places: InsertPlaces, upload?: Upload): Extension {
-  /** The HTML of the text that the editor will insert next. */
+  /** The HTML of the plain text that the editor will insert next, if that lacks superscripts or formulas. */
   let page = ''
   const handlers = EditorView.domEventHandlers({
     paste({ clipboardData }, view) {

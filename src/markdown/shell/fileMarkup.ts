@@ -2,8 +2,6 @@ import type { EditorView } from '@codemirror/view'
 import { formatAttachmentLinkSize } from '@/editor/media/uploads'
 import type { InsertPlace } from './insertPlaces'
 
-/* Markdown for uploaded files. */
-
 export const nameWithoutExtension = (name: string) => name.replace(/(?<=.)\.[^.]*$/, '')
 
 export function imageLine(

@@ -2,11 +2,11 @@ import type { Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import type { TextChange } from '@/lib/textChanges'
 
-/** A position for text that will be inserted later, such as an upload. It is adjusted by all edits. */
+/** A range where text will be inserted later, such as an uploaded file. All edits adjust it until it is released. */
 export interface InsertPlace {
   from: number
   to: number
-  /** Text was typed inside of the range, so it won't be replaced. */
+  /** Text was typed inside of the range: `insert` adds its text behind the range instead of replacing it. */
   isWrittenIn?: boolean
 }
 
@@ -45,7 +45,7 @@ export function createInsertPlaces() {
       places.delete(place)
     },
 
-    /** Inserts text after that of previous calls. The caret only moves if it is still at this place. */
+    /** Replaces the range and moves it behind the new text. The caret only moves if the range was still selected. */
     insert(view: EditorView, place: InsertPlace, textFor: (view: EditorView, place: InsertPlace) => string): boolean {
       if (!isOpen(view, place)) return false
       if (place.isWrittenIn) place.from = place.to
@@ -64,7 +64,7 @@ export function createInsertPlaces() {
       return true
     },
 
-    /** Applies changes relative to the start of the place, and moves the caret behind them. */
+    /** Applies changes relative to the start of the range, and moves the caret behind them. */
     change(view: EditorView, place: InsertPlace, parts: readonly TextChange[]): boolean {
       if (!isOpen(view, place)) return false
       const start = place.from

@@ -9,7 +9,7 @@ interface Anchor {
   top: number
 }
 
-/** Milliseconds after which the other side may lead again. */
+/** Milliseconds without scrolling after which the other side can take the lead. */
 const leadDelay = 90
 
 /** `source` is the element that scrolls the editor. */

@@ -24,21 +24,18 @@ import '@/editor/texts'
 type UploadSource = 'editor' | 'paste' | 'drag-drop'
 
 interface Upload {
-  /** The place to insert the files. By default, they replace the selection. */
+  /** Where to insert the files. By default, they replace the selection. */
   at?: InsertPlace
   follow?: FollowFile
-  /**
-   * Places of files that failed before. Files that fail now are added. With it, the files are inserted into the
-   * note even after the user has left it.
-   */
+  /** Where to insert files that failed before. Files that fail now are added, for the next attempt. */
   gaps?: Map<File, InsertPlace>
 }
 
 const enoughToFind = 100
 
 /**
- * Uploads files one after the other and inserts each at its place while the user continues writing. Parallel uploads could
- * time out on slow connections. A failed file is reported and doesn't affect the others.
+ * Uploads files one after the other and inserts each when it is ready, even if the note was closed. Parallel uploads
+ * could time out on slow connections. A failed file is reported and doesn't affect the others.
  */
 export async function uploadFiles(
   view: EditorView,
@@ -82,7 +79,7 @@ export async function uploadFiles(
 
 type Markup = (view: Pick<EditorView, 'state'>, place: InsertPlace) => string
 
-/** Adds a file to a closed note, after the text that preceded its place, or at the end. Returns the text up to the file. */
+/** Adds a file to a closed note, after the text `before` or at the end. Returns the text up to the file's end. */
 async function addToLeftNote(noteId: string, before: string, markup: Markup): Promise<string> {
   let added = ''
   await changeNoteText(noteId, (note) => {

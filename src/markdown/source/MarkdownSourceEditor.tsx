@@ -148,7 +148,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     if (view) onEditorReady?.((position) => reveal(position))
   }, [view, onEditorReady])
 
-  /** The first visible position, which the next view shows at the top, too, and whether the source had the focus. */
+  /** The first visible position, which the next view scrolls to, and whether the source had the focus. */
   const left = useRef({ top: 0, hasFocus: false })
   useEffect(() => {
     const isPreview = viewMode === 'preview'
@@ -234,7 +234,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
       ) : (
         <ViewBar {...toolbar} isCommenter={note.permission === 'comment'} />
       )}
-      {/* A text scrolls together with its title; two beside one another each scroll by themselves. */}
+      {/* The text scrolls together with its title, except in the split view, whose columns scroll separately. */}
       <div ref={sheet} className={clsx('flex min-h-0 flex-1 flex-col', !isSplit && 'overflow-y-auto')}>
         <div
           data-markdown-mobile-title
@@ -282,7 +282,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
         </div>
       )}
       {view && viewMode === 'live' && <LazyLivePreview view={view} editable={editable} />}
-      {/* What was chosen stays while the note is locked elsewhere. */}
+      {/* Stays open when the note becomes read-only, so that the chosen files aren't lost. */}
       {mediaSheet && <MediaSheet {...mediaSheet} onClose={closeMediaSheet} />}
       {view && editable && (
         <>

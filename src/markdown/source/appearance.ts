@@ -7,7 +7,7 @@ import type { MarkdownExtension } from '@lezer/markdown'
 
 const code = { fontFamily: 'var(--mono-font-family)', fontSize: '0.92em' }
 const listMark = tags.standard(tags.processingInstruction)
-/** Highlights list markers differently from other marks. */
+/** Highlights list markers differently from other syntax. */
 export const listMarkTags: MarkdownExtension = { props: [styleTags({ ListMark: listMark, TaskMarker: listMark })] }
 
 const proseHighlighting = HighlightStyle.define(

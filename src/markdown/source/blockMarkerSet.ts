@@ -63,7 +63,6 @@ const markersField = StateField.define<Markers>({
   provide: (field) => EditorView.decorations.from(field, ({ decorations }) => decorations),
 })
 
-/** Whether a range contains no part of a hidden marker. */
 export function isShown(state: EditorState, from: number, to: number): boolean {
   let isHidden = false
   state.field(markersField).tails.between(from, to, (start, end) => {
@@ -126,6 +125,7 @@ function tailAt(state: EditorState, position: number): Tail | null {
   return found
 }
 
+/** Returns changes that move markers back to the end of their text, and delete those whose text was deleted. */
 function repairMarkers({ startState, changes, newDoc }: Transaction): ChangeSpec[] {
   const repairs: ChangeSpec[] = []
   const touched = new Map<number, Tail>()
@@ -163,7 +163,7 @@ function repairMarkers({ startState, changes, newDoc }: Transaction): ChangeSpec
 /** Identifies changes by others. Correcting markers in these would make the texts differ. */
 export const remoteChangePredicate = Facet.define<(transaction: Transaction) => boolean>()
 
-/** Whether the user has edited the text. Undo, redo, changes by others and by the program need no correction. */
+/** Whether a change needs no correction: undo, redo, and changes by others or by the program. */
 function isOwnWriting(transaction: Transaction): boolean {
   return (
     transaction.startState.facet(remoteChangePredicate).some((isOthers) => isOthers(transaction)) ||

@@ -3,8 +3,8 @@ import { EditorView } from '@codemirror/view'
 import { findBlockMarkers, stripBlockMarkers, stripBlockMarkerTokens } from '@/content/blockMarkers'
 
 /*
- * Keeps block markers when text is moved within a note by cutting and pasting, although the clipboard doesn't contain them.
- * This way, links to the blocks remain valid.
+ * Keeps block markers when text is moved within a note by cutting and pasting, although the clipboard doesn't contain
+ * them. This way, links to the blocks remain valid.
  */
 
 interface Cut {

@@ -1,8 +1,8 @@
 import type { Text } from '@codemirror/state'
 
 /**
- * Remembers the texts that the editor has saved. They are received again with the note, sometimes late and out of order, and
- * must be ignored: only changes by others may change the text in the editor.
+ * Remembers the texts that the editor has saved. They are received again with the note, sometimes late and in another
+ * order, and must be ignored: only changes by others may change the text in the editor.
  */
 export function createEmittedTexts() {
   let entries: { doc: Text; confirmedAt?: number; sentOn: number }[] = []
@@ -11,7 +11,7 @@ export function createEmittedTexts() {
       if (entries.at(-1)?.doc !== doc) entries.push({ doc, sentOn: noteVersion })
     },
 
-    /** Whether a received text was saved here. An old text with a newer version was restored by somebody and isn't ignored. */
+    /** Whether a received text was saved here. An old text with a newer version was restored by a user: no echo. */
     isEcho(content: string, version: number): boolean {
       const index = entries.findLastIndex(({ doc }) => doc.length === content.length && doc.toString() === content)
       const entry = entries[index]

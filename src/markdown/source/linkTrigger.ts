@@ -62,8 +62,8 @@ function queryAtCaret({ doc, selection }: EditorState): NoteLinkQuery | null {
 }
 
 /**
- * Replaces `[[` and the query with a link, and keeps text typed since. Returns `false` if this text has changed while the
- * linked note was being created.
+ * Replaces `[[` and the query with a link, and keeps text typed since. Returns `false` if this text has changed while
+ * the linked note was being created.
  */
 export function insertNoteLink(view: EditorView, typed: Pick<NoteLinkQuery, 'from' | 'query'>, link: string): boolean {
   const { state } = view

@@ -11,8 +11,8 @@ interface Item {
 }
 
 /**
- * Tab makes a list item a child of the item above, and Shift+Tab one of its parent's siblings, with everything below it. Other
- * lines are left to the next key binding.
+ * Tab makes a list item a child of the item above, and Shift+Tab a sibling of its parent, with everything below it.
+ * Other lines are left to the next key binding.
  */
 export const listIndentation: KeyBinding = {
   key: 'Tab',
@@ -23,7 +23,7 @@ export const listIndentation: KeyBinding = {
 type Line = ReturnType<typeof readLine>
 const quoteMarks = /^(?: {0,3}> ?)*/
 
-/** A line without the marks of the quote it is in. Lines outside of this quote count as empty. */
+/** A line without the `>` of the quote it is in. Lines outside of this quote count as empty. */
 function readLine({ doc }: EditorState, number: number, quote = quoteMarks.exec(doc.line(number).text)?.[0] ?? '') {
   const { from, text } = doc.line(number)
   return { number, quote, from: from + quote.length, text: text.startsWith(quote) ? text.slice(quote.length) : '' }

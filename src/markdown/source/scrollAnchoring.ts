@@ -15,7 +15,7 @@ class SteadyScroll implements PluginValue {
     private readonly isOthers: (transaction: Transaction) => boolean,
   ) {}
 
-  /** The page still shows the text as it was. */
+  /** Called while the page still shows the text before this update. */
   update({ docChanged, changes, transactions }: ViewUpdate): void {
     if (!docChanged) return
     if (!transactions.every(this.isOthers)) {

@@ -49,9 +49,9 @@ const wholeCharacters = EditorState.transactionFilter.of((transaction) => {
 })
 
 /**
- * Connects the editor to a shared text and merges both. `base` is the text with which the editor was opened, and `sent` the
- * last one that it has saved; text typed since is added to the shared text. `before` is the undo history of the previous
- * editor.
+ * Connects the editor to a shared text and merges both. `base` is the text with which the editor was opened, and `sent`
+ * the last one that it has saved; text typed since is added to the shared text. `before` is the undo history of the
+ * previous editor.
  */
 export function bindSharedText(
   view: EditorView,

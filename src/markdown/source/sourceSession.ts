@@ -17,7 +17,7 @@ type JoinSharedText = typeof import('./sharedText').bindSharedText
 export interface SourceSessionHost {
   getNote(): Note
   titleField: TitleDraftField
-  /** Resolves to `false` when the text is not safe. */
+  /** See `NoteEditorInputs.onUpdate`. */
   // biome-ignore lint/suspicious/noConfusingVoidType: a caller may return nothing
   onUpdate(update: EditorUpdate): void | Promise<void | boolean>
   onSaveDraft?(update: EditorUpdate): void
@@ -159,7 +159,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
     if (typed) void this.host.onUpdate({ ...typed, _noteId: this.host.getNote().id })
   }
 
-  // ---- together with others ----
+  // ---- collaborative editing ----
 
   readonly undo: Command = (view) => this.source.undo(view)
   readonly redo: Command = (view) => this.source.redo(view)
