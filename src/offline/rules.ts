@@ -6,15 +6,15 @@ import { contentFingerprint } from './mergeBase/snapshots'
 import { isVersionConflictItem, type OfflineQueueItem } from './queue/items'
 
 /*
- * The rules that decide whether a text has reached the server, and what happens to it. They use the fingerprints of
- * earlier texts that every text carries. They are listed in the order in which they apply, from typing to the server;
- * the first match decides.
+ * The rules that decide whether a text has reached the server, and what happens to it. They compare fingerprints: every
+ * text carries those of its earlier versions. The rules are listed in the order in which they apply, from typing to the
+ * server; the first match decides.
  *
  * A note's trace (`trace.ts`), which users can save with the diagnostics, has one line for each decision: time, window,
  * rule and the texts involved. A text is shown as the version that it is based on and its fingerprint (length and
  * hash), by which it can be found in other lines. `0:811c9dc5` is the empty text.
- * - `own` is the text to decide about, `asked` the same text as its window has it, `server` the server's text, `queued`
- *   the text that is already queued, `joined` the merged text.
+ * - `own` is the text to decide about, `asked` that text without merged changes of others, `server` the server's text,
+ *   `queued` the text that is already queued, `joined` the merged text.
  * - `base` is the server's text when `own` was begun (`mergeBase/ancestry.ts`, `mergeBase/mergeBases.ts`); it is
  *   missing if unknown. It changes with every confirmed save and every text shown. With a wrong base, old text is
  *   treated as new.
@@ -124,6 +124,7 @@ export type Rule =
   // ---- collaboratively edited notes: `shared/`, and `sharedText.ts` of the pane ----
   | 'document.joined'
   | 'document.inStep'
+  /** The local document has changes that the server lacks. */
   | 'document.bringsWords'
   /** The server has stored the changes made here. */
   | 'document.confirmed'
@@ -131,6 +132,7 @@ export type Rule =
   | 'document.newVersion'
   | 'document.exchanged'
   | `document.left.${string}`
+  /** The server doesn't accept the document: its text is saved as a whole. */
   | 'document.leftAsWhole'
 
 // ---- adding a text to the queue (`queue/coalesce.ts`) ----
@@ -375,9 +377,7 @@ export function hasGoneOnFrom({ content, ancestry }: Draft, text: { content?: st
   return text.content !== undefined && content !== text.content && descendsFrom(ancestry, 'content', text.content)
 }
 
-/**
- * Whether the later text has undone the draft. Each is then an ancestor of the other, so the order of texts decides.
- */
+/** Whether the later text reverts the draft. Each is then an ancestor of the other: the order of texts decides. */
 function isTakenBack({ content, ancestry }: Draft, text: { content?: string }, later?: Ancestry): boolean {
   const [draft, now] = [content, text.content].map((written) => contentFingerprint(written))
   const isNow = (mark: TextFingerprints) => mark.content === now

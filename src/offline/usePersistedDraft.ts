@@ -5,10 +5,10 @@ import { openUnsentStore } from './device/unsentStore'
  * Keeps the text typed into a field or dialog when it is closed, when the view changes, and after a reload. The value
  * is null until the user types.
  *
- *   const [typed, keep] = usePersistedDraft<string>('mindmap-outline')
- *   <Textarea value={typed ?? ''} onChange={({ target }) => keep(target.value)} />
+ *   const [draft, setDraft] = usePersistedDraft<string>('mindmap-outline')
+ *   <Textarea value={draft ?? ''} onChange={({ target }) => setDraft(target.value)} />
  *
- * Call `keep(null)` once the text is saved or discarded. `id`: the item that the text belongs to, if there are several.
+ * Call `setDraft(null)` once the text is saved or discarded. `id`: the item that the text belongs to.
  */
 export function usePersistedDraft<T>(name: string, id = ''): readonly [T | null, (words: T | null) => void] {
   const store = openUnsentStore<T>(name)

@@ -43,7 +43,7 @@ export interface OfflineQueueItem extends Omit<OfflineWrite, 'body' | 'why'>, Qu
  */
 export interface ConflictCopy extends TextFingerprints {
   id: string
-  /** Fingerprints of the texts that requests gave it. The last response may have been lost. */
+  /** Fingerprints of all texts that were sent to it, even if the response was lost. */
   made?: TextFingerprints[]
   /**
    * Number of its blocks that come from the author's earlier conflicts, and are kept. Unknown before the first

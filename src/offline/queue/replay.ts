@@ -98,7 +98,7 @@ async function runOfflineQueueReplay(transport: QueueTransport): Promise<QueueRe
   return result
 }
 
-/** `later`: the item is fine, but this run ends. */
+/** `passed`: the item is skipped. `later`: the item stays queued, and this run ends. */
 type Outcome = 'delivered' | 'failed' | 'passed' | 'failedAndStop' | 'later'
 
 /** Sends one item to the server. Every step reads the stored item again, since the page may change it meanwhile. */
@@ -129,20 +129,20 @@ class Delivery {
     return loadOfflineQueue(this.scope).find(({ id }) => id === this.id)
   }
 
-  /** The item, unless the page changed or removed it since. */
+  /** Whether the page has neither changed nor removed the item since it was read. */
   private isUnchanged(item: OfflineQueueItem): boolean {
     const stored = this.stored()
     return !!stored && payloadKey(stored) === payloadKey(item)
   }
 
-  /** A note that the server doesn't know yet would answer 404. */
+  /** An update fails with 404 while the request that creates its note is still queued. */
   private waitsForCreate(item: OfflineQueueItem): boolean {
     if (item.type !== 'updateNote') return false
     return loadOfflineQueue(this.scope).some((other) => other.noteId === item.noteId && other.type === 'createNote')
   }
 
   private fail(item: OfflineQueueItem, code: string, message: string, retryable: boolean, status?: number): Outcome {
-    // A newer write gets its own chance.
+    // If a newer write was merged in meanwhile, that one is sent next.
     if (this.isUnchanged(item)) markQueueItemFailed(item, code, message, { retryable, status }, this.scope)
     return 'failed'
   }
@@ -151,7 +151,7 @@ class Delivery {
     // The request uses the current user's token: never send another user's text with it.
     if (getOfflineScope() !== this.scope) return 'later' as const
     try {
-      // The note may have been locked since: it must not change then.
+      // The server refuses the text if the note was locked since it was written.
       const sent =
         method === 'PUT' && hasContentFields(body as object | null) ? { ...(body as object), unlessLocked: true } : body
       const answer = await this.transport(url, method, sent, { idempotencyKey: item.id, item })
@@ -232,7 +232,7 @@ class Delivery {
       const { [place]: _lost, ...rest } = stored.body ?? {}
       return { ...stored, body: rest }
     })
-    // The user wouldn't look for it there.
+    // The user doesn't expect the note in the personal space.
     const isSentHome = place === 'workspaceId' || (refusal.status === 403 && !body?.workspaceId)
     if (isSentHome) toast.info(t('offline.conflict.movedOut', { title: String(body?.title ?? '') }), 8000)
     return true
@@ -299,7 +299,7 @@ class Delivery {
     changeQueue((items) => items.map((item) => (item.id === this.id ? change(item) : item)), this.scope)
   }
 
-  /** The server may have a newer text. Compares the texts to find out whether they conflict. */
+  /** The server may have a newer text: merges the item with it, or marks the item as a conflict. */
   private async compare(item: OfflineQueueItem): Promise<Outcome | 'again'> {
     const copy = await getNote(item.noteId)
     if (copy) rememberLocalText(copy)

@@ -94,7 +94,7 @@ export function retryAllQueueItems(): number {
   return isStored ? count : 0
 }
 
-/** Returns the queue as JSON. `trace`: by note, the processing of its latest texts. */
+/** Returns the queue as JSON, with the trace of each note's latest texts. */
 export async function exportQueueDiagnostics(): Promise<string> {
   const trace = await readTrace()
   const items = loadOfflineQueue()

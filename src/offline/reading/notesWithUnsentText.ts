@@ -29,8 +29,8 @@ import { asComplete, getNote } from '../store/notes'
 import { traceStep } from '../trace'
 
 /*
- * Shows notes with the unsent text of all windows of this device merged in. Each window sends only its own text: text
- * typed on top of another window's is based on it, and doesn't include it.
+ * Reads notes merged with the unsent text of all windows of this device. Each window still sends only its own text: the
+ * text of other windows becomes part of its merge base.
  */
 
 type Named = Pick<Note, 'id' | 'version' | 'title'>
@@ -43,7 +43,7 @@ interface Joined {
 const documentTimeout = 1500
 /** The notes last read here with unsent text of other windows, by note id. */
 const joinedNotes = new Map<string, Joined>()
-/** By note id: the copy that was last read, and the queued text that this page was to continue. */
+/** By note id: the note as it was last read, and the id of the queued text that this page continues. */
 const plans = new Map<string, { copy: Note; own: string | undefined }>()
 
 /** The note's unsent texts, in the order in which they are sent. */
@@ -71,8 +71,8 @@ export async function localNoteWithUnsentText(read: Note): Promise<Note> {
   const joined = await joinWaiting(copy, waiting)
   if (joined) return joined
   /**
-   * Whether this page is about to take over the text of a closed page. The copy may contain some of it too: then only
-   * the queue knows the server's text.
+   * Whether this page can continue the queued text. The copy may contain part of it: then it doesn't have the server's
+   * text.
    */
   function isOwn({ page, body }: OfflineQueueItem): boolean {
     return (
@@ -87,10 +87,7 @@ export async function localNoteWithUnsentText(read: Note): Promise<Note> {
   return title === copy.title ? copy : { ...copy, title }
 }
 
-/**
- * Merges unsent text of the shared document, which is opened right after the note, so that the text doesn't change
- * then.
- */
+/** Merges in the shared document's unsent text. Otherwise it would appear when the document opens, a moment later. */
 async function withDocument(copy: Note): Promise<Note> {
   if (copy.contentFormat !== 'markdown' || !hasUnsentSharedText(copy.id)) return copy
   // A queued text is sent first and must not include the document's text, or that would be sent twice.
@@ -104,7 +101,7 @@ async function withDocument(copy: Note): Promise<Note> {
   }
 }
 
-/** Returns the server's note merged with all unsent text: a slow connection may not have allowed a long text yet. */
+/** Returns the server's note merged with all unsent text. On a slow connection, a long text may still be on its way. */
 export const serverNoteWithUnsentText = async (server: Note) =>
   (await joinWaiting(server, listWaitingTexts(server.id))) ?? server
 
@@ -122,7 +119,7 @@ function serverTitleOf(copy: Named, waiting: readonly OfflineQueueItem[]): strin
 
 const versionOf = ({ body }: OfflineQueueItem) => Number(body?.version ?? 0)
 
-/** Leaves out notes whose move to or from the trash is unsent: `rows` may be older than that. */
+/** Adds unsent titles and texts. Omits notes that an unsent change moves into or out of the trash. */
 export function listItemsWithUnsentText(rows: readonly NoteListItem[]): NoteListItem[] {
   const waiting = new Map(loadOfflineQueue().map((item) => [item.noteId, item.blocked ? null : item.body?.isTrashed]))
   const isListed = ({ id, isTrashed }: NoteListItem) => !!(waiting.get(id) ?? isTrashed) === !!isTrashed
@@ -193,7 +190,7 @@ async function joinWaiting(copy: Note, waiting: readonly OfflineQueueItem[]): Pr
   else plans.delete(copy.id)
   if (!waiting.some((item) => item !== own)) return null
   const version = Math.max(copy.version, ...waiting.map(versionOf))
-  // The copy may contain text that was written on its version.
+  // The copy may contain this text already. Begin with the text of the server that it is based on.
   const newest = waiting.find((item) => versionOf(item) === version)
   const start = newest ? await recallServerText(copy.id, newest.ancestry) : copy.content
   if (start === undefined) return null

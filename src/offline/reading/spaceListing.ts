@@ -155,8 +155,8 @@ function storeSoon(workspaceId: string): void {
 }
 
 /**
- * Updates the local copies of notes and folders to match the listing, in one transaction with its marker. Notes with
- * unsent changes are kept unchanged; all other data of deleted notes is removed.
+ * Updates the local copies of notes and folders to match the listing, which is stored in the same transaction. Notes
+ * with unsent changes are kept unchanged; all other data of deleted notes is removed.
  */
 export async function storeListing(workspaceId: string, listing: SpaceListing): Promise<void> {
   const stored = getStoredListing(workspaceId)

@@ -71,11 +71,11 @@ export function syncSafety(next: UpdateNote): UpdateNote {
 
 class Save {
   private readonly startedAt = Date.now()
-  /** The caller's payload. Fields that were omitted in favour of others' changes are also settled with it. */
+  /** The caller's payload. Settled as a whole, even if others' changes have replaced some of its fields. */
   private readonly asked: NoteChange
   /** The payload includes merged changes of others. */
   private isJoined = false
-  /** Some of the text was typed while the server couldn't be reached. */
+  /** This page had queued text of the note when the save began. */
   private hasWaited = false
 
   constructor(
@@ -196,7 +196,7 @@ class Save {
     recordNoteConflict(this.noteId, own as NotePayload, Number(own.version), server, reason)
   }
 
-  /** If the note can't be edited any more, marks the text as a conflict, so that it becomes a copy. */
+  /** Returns the error to throw. If the note can't be edited any more, the text becomes a conflict copy. */
   private asRefusal(error: unknown): unknown {
     if (!isNoteInaccessible(error) || this.payload.content === undefined) return error
     this.file(null, 'VERSION_CONFLICT')

@@ -5,9 +5,7 @@ import { documentDbPrefix } from '../store/db'
 import { getMeta, setMeta } from '../store/lists'
 import { hasUnsentSharedText } from './sharedNotes'
 
-/*
- * Deletes the local databases of collaboratively edited notes that weren't opened for a month and have no unsent text.
- */
+/* Deletes the local documents of notes that weren't opened for a month and have no unsent text. */
 
 const maxUnopenedTime = 30 * 86_400_000
 /** Delay (ms) after a note was opened, so as not to slow it down. */

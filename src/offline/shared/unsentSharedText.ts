@@ -6,10 +6,7 @@ import { getCurrentUserId } from '../store/db'
 import { traceStep } from '../trace'
 import { buildYjsDatabaseName, LocalCopy } from './localCopy'
 
-/**
- * Returns a note with the unsent text of its local document, which a closed window had not yet written to the note
- * itself.
- */
+/** Returns a note with the unsent text of its local document, which a closed window may have left. */
 export async function withUnsentSharedText(note: Note): Promise<Note> {
   const userId = getCurrentUserId()
   if (!userId) return note

@@ -2,8 +2,8 @@ import type { ListedFolder, ListedNote, ListedPart, SpaceListing } from '@/api/l
 import { type LocalDb, runWithFallback } from './db'
 
 /*
- * Stores the listings of workspaces (`api/spaceListing.ts`) for the next start, in groups of notes, so that a change
- * rewrites only a few entries instead of thousands.
+ * Stores the listings of workspaces (`api/spaceListing.ts`) for the next start. Notes whose ids begin with the same
+ * characters form a bundle, so that a change rewrites only a few entries.
  */
 
 interface Head extends Pick<SpaceListing, 'mark' | 'rights'> {
@@ -55,8 +55,8 @@ export function openListings(db: LocalDb) {
 }
 
 /**
- * Stores a listing. `before`: the listing that is stored, as far as this page knows. Returns the listing that the other
- * stores match and must be updated from, undefined if unknown, or null if another window has already updated them.
+ * Stores a listing. `before`: the stored one, as far as this page knows. Returns null if another window has stored a
+ * newer one. Otherwise, `since` is the listing that the stored notes and folders match; undefined if unknown.
  */
 export async function writeListing(
   meta: MetaStore,
