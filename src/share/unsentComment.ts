@@ -23,7 +23,7 @@ export const withCommentText = <T extends UnsentComment>(comment: T, text: strin
 export const remainderAfterSend = <T extends UnsentComment>(comment: T, storedText: string): T =>
   withCommentText({ ...comment, id: '' }, textAddedSince(storedText, comment.text))
 
-/** The same after a crash: the text on this device may be older than the one that was sent, and is then dropped. */
+/** Like `remainderAfterSend`, but after a reload. Text on this device that is older than the sent text is dropped. */
 export function remainderAfterUnconfirmedSend<T extends UnsentComment>(comment: T, storedText: string): T {
   return storedText.startsWith(comment.text.trim())
     ? withCommentText(comment, '')

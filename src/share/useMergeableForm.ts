@@ -2,8 +2,8 @@ import { useCallback, useState } from 'react'
 import { type MergeableForm, mergePreferringOurs, mergePreferringTheirs } from './mergeableForm'
 
 /**
- * The state of a form for stored settings. `fill` updates all fields that the user hasn't edited. `filled` is the merge
- * base, which is sent with each save.
+ * The state of a form for stored settings. `fill` updates all fields that the user hasn't edited. Send `filled`,
+ * the merge base, with each save.
  *
  * `groups`: fields that are merged as one. Pass the same array at each render.
  */

@@ -168,7 +168,7 @@ function Sessions({ share }: { share: ManagedNoteShare }) {
   )
 }
 
-/** The same as a card, on narrow screens. */
+/** `ShareManagementTableRow` as a card, for narrow screens. */
 export function ShareManagementCard(props: ShareRowProps) {
   const { share } = props
   const { t } = useTranslation()

@@ -46,7 +46,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
   const [isSaving, setSaving] = useState(false)
   const [{ form, filled }, setFilled] = useState(emptied)
   const applied = useRef('')
-  /** Set after an unconfirmed request for a new link: the ids from before it. An unknown id is then the new link. */
+  /** After an unconfirmed create request: the link ids from before it. A link with another id is the created one. */
   const idsBeforeRequest = useRef<ReadonlySet<string> | null>(null)
 
   const edit = useCallback((link: NoteShare) => {

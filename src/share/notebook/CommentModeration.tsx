@@ -8,7 +8,7 @@ import { isFlagSet } from './records'
 import type { SharingScope } from './useSharingScope'
 import './texts'
 
-/** Guests' comments on the published notebook, to approve, reject or delete. */
+/** Guests' comments on the published notebook, to resolve, hide or delete. */
 export function CommentModeration({ scope }: { scope: SharingScope }) {
   const { t } = useTranslation()
   const { comments, refreshComments, judgeComment, deleteComment } = scope

@@ -19,7 +19,7 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
   const [state, setState] = useState<State>('loading')
   const [isJoining, setJoining] = useState(false)
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to ask again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: changing the language must not reload the invitation
   useEffect(() => {
     if (!hasStoredToken()) {
       setState('signed-out')

@@ -94,7 +94,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
     return () => window.removeEventListener('focus', refresh)
   }, [refresh])
 
-  /** Returns whether `work` succeeded. Also loads again after an error, since part of the work may be done. */
+  /** Runs `work`, then reloads, also after an error, since part of it may be done. Returns whether it succeeded. */
   const change = async (work: () => Promise<unknown>, { failed, done, isLong = false }: Change): Promise<boolean> => {
     if (isLong && isBusy) return false
     if (isLong) setBusy(true)

@@ -135,7 +135,7 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
     [untitled],
   )
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another note is read from its beginning
+  // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls to the top when another note opens
   useLayoutEffect(() => {
     scroller.current?.scrollTo(0, 0)
   }, [note?.id])

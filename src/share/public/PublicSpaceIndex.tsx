@@ -16,7 +16,7 @@ export function PublicSpaceIndex() {
   const [notebooks, setNotebooks] = useState<readonly PublicNotebookSummary[] | null>(null)
   const [error, setError] = useState('')
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: changing the language must not reload the list
   useEffect(() => {
     publicationApi
       .getPublicIndex()

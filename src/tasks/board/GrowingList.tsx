@@ -7,7 +7,7 @@ export function GrowingList<T>({ items, children }: { items: readonly T[]; child
   const [count, setCount] = useState(step)
   const end = useRef<HTMLDivElement>(null)
   const isWhole = count >= items.length
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the end may still be in sight after each step
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the end may still be visible after each batch
   useEffect(() => {
     if (!end.current || isWhole) return
     const watcher = new IntersectionObserver(

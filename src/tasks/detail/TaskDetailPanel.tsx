@@ -291,7 +291,7 @@ function Facts({ task, save }: { task: Task; save(change: TaskChange): void }) {
       <span>{t('tasks.priority')}</span>
       <div role="radiogroup" aria-label={t('tasks.priority')} className="-mx-1.5 flex gap-0.5">
         {taskPriorities.map(({ value, labelKey }) => (
-          // biome-ignore lint/a11y/useSemanticElements: a word with its flag
+          // biome-ignore lint/a11y/useSemanticElements: an option with an icon and a label
           <button
             key={value}
             type="button"

@@ -34,7 +34,7 @@ export const isBygone = ({ tick }: HabitNoteDraft) => !!tick && tick.checkinDate
  */
 export function openHabitNoteDraft({ id: habitId, todayStatus }: Pick<Habit, 'id' | 'todayStatus'>) {
   const store = shelfOf()
-  // A note without a check-in from an earlier day is only shown until today's check-in.
+  // A note without a check-in that was typed on an earlier day is shown until today's check-in.
   const isOfToday = ({ content: draft, savedAt: keptAt }: UnsentRecord<KeptNote>) =>
     draft.tick ? !isBygone(draft) : !todayStatus || toDateKey(new Date(keptAt)) === dateKeyFromToday()
   const isShown = (record: UnsentRecord<KeptNote>) => record.content.habitId === habitId && isOfToday(record)

@@ -134,7 +134,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
   const carriesFiles = (event: DragEvent) => event.dataTransfer.types.includes('Files')
   return (
     <div className="min-w-0 flex-1">
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: a place to drop pictures; the button does the same */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: a drop target for images; the button does the same */}
       <div
         onDragOver={(event) => {
           if (!carriesFiles(event)) return

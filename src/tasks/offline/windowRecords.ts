@@ -4,8 +4,8 @@
  */
 
 interface KeptOp extends TaskOfflineOp {
+  /** Sort key in the merged queue, and the time in ms when this version was written. */
   place: number
-  /** When this version was written. */
   formedAt: number
 }
 

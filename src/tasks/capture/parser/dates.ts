@@ -178,7 +178,7 @@ function nextWeekday(weekday: number, context: Context): Date {
   return day.getTime() === today.getTime() ? addDays(today, 7) : day
 }
 
-/** "下周一" is the Monday of the next week, on a Sunday as on a Monday. */
+/** Weeks begin on Monday: "下周一" is the Monday of the next calendar week. */
 function weekdayInWeeks(weekday: number, weeks: number, { now }: Context): Date {
   const fromMonday = (day: number) => (day + 6) % 7
   return addDays(startOfDay(now), weeks * 7 + fromMonday(weekday) - fromMonday(now.getDay()))
@@ -205,7 +205,7 @@ function writtenYear(text: string | undefined, { now }: Context): string | undef
   return away < 0 ? text.slice(0, 4) : String(now.getFullYear() + away)
 }
 
-/** "周五 交" and "周五前交报告", but not "周五的会". */
+/** Matches the day only if the phrase may end there: "周五 交" and "周五前交报告", but not "周五的会". */
 function ending(day: string, read: Matcher<Day>['read']): Matcher<Day>[] {
   return [
     { pattern: new RegExp(`${day}${until}`, 'g'), read },

@@ -33,7 +33,7 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   const context: Context = { text, now, protectedRanges: findProtectedRanges(text) }
   const candidates = collect(times, context)
   let time = choose(candidates, byPriority, byStart, byLength)
-  // "Tomorrow evening at 7:30": AM or PM follows from another word.
+  // "Tomorrow evening at 7:30": another word decides between AM and PM.
   const periods = time?.isOpen ? candidates.filter((candidate) => candidate.period) : []
   const period = choose(periods, byStart)
   if (time && period) time = { ...time, ...atPeriod(period.period, time) }

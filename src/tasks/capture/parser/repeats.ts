@@ -146,7 +146,7 @@ function custom(rule: object, anchor: Date): Repeat {
   }
 }
 
-/** The next such day of a month; today is included regardless of the time. */
+/** The next date with this day of the month. Today counts, regardless of the time. */
 function onMonthDay(day: number, { now }: Context): Date | undefined {
   if (day < 1 || day > 31) return undefined
   return months(now)
