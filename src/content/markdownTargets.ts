@@ -1,7 +1,7 @@
 import type { SyntaxNode } from '@lezer/common'
 import { type ParsedMarkdown, parseNoteMarkdown } from './markdownParser'
 
-/* Lists links and images of a Markdown text, with the positions of their labels and URLs. */
+/* Lists links, images and URL attributes of HTML tags in a Markdown text, with the positions of labels and URLs. */
 
 export interface MarkdownRange {
   from: number

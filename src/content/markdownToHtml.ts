@@ -84,7 +84,6 @@ class MarkdownRenderer {
   private readonly source: string
   private readonly parsed: ParsedMarkdown
   private readonly hasFrontMatter: boolean
-  /** Displayed numbers by identifier. */
   private readonly footnotes = new Map<string, number>()
 
   constructor(
@@ -181,6 +180,7 @@ class MarkdownRenderer {
     return previous !== undefined && this.source.slice(previous.to, node.from).split('\n').length > 2
   }
 
+  /** Whether this is the link that `videoToMarkdownHtml` adds below a video. It would repeat the video. */
   private isVideoLink(node: SyntaxNode, previous: string | undefined): boolean {
     return (
       node.name === 'Paragraph' &&

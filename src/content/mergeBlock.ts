@@ -225,7 +225,7 @@ export const textOf = ({ content = [] }: RichTextNode) => content.map(({ text })
 const charactersOf = ({ content = [] }: RichTextNode): RichTextNode[] =>
   content.flatMap((node) => node.text?.split('').map((text) => ({ ...node, text })) ?? [node])
 
-/** Merges neighbouring text nodes with equal marks, as the editor does. */
+/** Replaces the content of a line. Joins neighbouring text nodes with equal marks, as the editor does. */
 export function withContent({ content: _, ...line }: RichTextNode, parts: readonly RichTextNode[]): RichTextNode {
   const content: RichTextNode[] = []
   for (const node of parts) {

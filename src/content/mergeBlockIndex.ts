@@ -43,7 +43,7 @@ export function idOf({ type, attrs }: RichTextNode): string | undefined {
 
 interface BlockIndex {
   blocks: Blocks
-  /** Names of blocks without an id, by the neighbour before or after them that has one. */
+  /** Names of blocks without an id, by the nearest sibling that has one: `>id` before them, `<id` after them. */
   withoutId: Map<string, string[]>
 }
 

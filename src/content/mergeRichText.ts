@@ -131,8 +131,8 @@ class RichTextMerge {
   /** Words of removed blocks, and the versions that may have moved them elsewhere. */
   private readonly removals: { words: string[]; by: Blocks[] }[] = []
   /**
-   * The new parent of blocks that one version added to a list or block that the other one dissolved. They follow the
-   * neighbour before them.
+   * The new parent of blocks that one version added to a list or quote that the other one has removed. They follow
+   * the neighbour before them.
    */
   private readonly displaced = new Map<string, string>()
   private readonly displacedAfter = new Map<string, string[]>()

@@ -3,8 +3,8 @@ import { toCanonicalForm } from './richTextPatch/canonicalForm'
 import { isSameJson } from './richTextPatch/isSameJson'
 
 /*
- * Replaces each sequence of blocks that is equal in all three versions with a single block. The merge then takes time in
- * proportion to the changes, not to the length of the note.
+ * A run is a sequence of blocks that is equal in all three versions. Each is replaced with a single block, so that the
+ * merge takes time in proportion to the changes, not to the length of the note.
  */
 
 type Versions<T> = [base: T, own: T, other: T]

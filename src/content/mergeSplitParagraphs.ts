@@ -12,7 +12,7 @@ import { isSameJson } from './richTextPatch/isSameJson'
 
 type Versions<T> = [base: T, own: T, other: T]
 
-/** A line of the base that a user has joined with an earlier one: the first of `hosts` that still exists. */
+/** A line of the base that a user has joined with an earlier line, its host: the first of `hosts` that still exists. */
 interface JoinedLine {
   id: string
   hosts: string[]
@@ -189,7 +189,7 @@ function findBestSplit(candidates: readonly Versions<Parts>[]): Versions<Parts> 
   return candidates[costs.indexOf(Math.min(...costs))]
 }
 
-/** Positions at which `text` may be split into parts that correspond to `like`. Ignores added and removed spaces. */
+/** Returns the ways to split `text` into parts that correspond to `like`. Ignores added and removed spaces. */
 function findCuts(text: string, like: Parts): Parts[] {
   const [start, end] = like.map((part) => part.trim()) as Parts
   const lastWord = start.split(' ').at(-1) as string
@@ -236,7 +236,7 @@ function containsMostOf(text: string, earlier: string): boolean {
 
 interface MissingLine {
   id: string
-  /** The last line before it that both texts contain, and its changed position. */
+  /** The last line before it that both texts contain, each in another version. */
   host: string
   at: number
   /** The text from `host` to this line, and the text of this line. */

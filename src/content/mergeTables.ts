@@ -112,7 +112,7 @@ function mapCells(before: Grid, now: Grid): (number | undefined)[] {
   return found.map((known, index) => {
     if (known !== undefined) return known
     const target = now.cells.findIndex((cell) => covers(cell, before.cells[index] as Cell))
-    // A removed row leaves its position to the next one.
+    // If a row was removed, the next one may have moved to this position.
     const isOwn = before.cells.every((cell, at) => found[at] !== target || covers(now.cells[target] as Cell, cell))
     return target !== -1 && isOwn ? target : undefined
   })

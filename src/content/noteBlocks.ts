@@ -54,8 +54,8 @@ export function listMarkdownBlocks(markdown: string, linkLabel?: string): NoteBl
 }
 
 /**
- * Also lists blocks without a marker. Their ids are derived from `owner` (the note's id) and their text, and only stored
- * by `addBlockMarker`. Returns at most `most` blocks, since describing each takes time.
+ * Also lists blocks without a marker. Their ids are derived from the note's id and their text, and only stored by
+ * `addBlockMarker`. The number of blocks is limited, since converting each to plain text takes time.
  */
 export function listLinkableBlocks(markdown: string, owner: string, most: number, linkLabel?: string): NoteBlock[] {
   const blocks: NoteBlock[] = []

@@ -1,6 +1,6 @@
 import { findCodeRanges } from './codeRanges'
 
-/* Renumbers the footnotes of text that is inserted into a note, since both may start at 1. */
+/* Renumbers the footnotes of a passage, which is text inserted into a note, since both may start at 1. */
 
 export interface FootnoteUse {
   defined: Set<string>

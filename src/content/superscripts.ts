@@ -165,7 +165,7 @@ function termFor({ side, from, to, inner }: Script, page: string): string {
   return /^.$/u.test(text) ? symbol + text : `${symbol}(${text})`
 }
 
-/** The same for `sup` and `sub` tags in Markdown. */
+/** Like `formatSuperscript`, for `sup` and `sub` tags in Markdown. */
 export function formatSuperscriptTag(text: string, side: string): string {
   if (/^[\d+\-−–=()n]+$/.test(text)) return toUnicode(text.replace(/[−–]/g, '-'), side === 'sub' ? 'sub' : 'sup')
   // An exponent of an exponent.

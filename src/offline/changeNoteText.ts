@@ -11,7 +11,7 @@ import { sendWaitingNotes } from './sync/syncEngine'
 type Change = Partial<Pick<Note, 'title' | 'content' | 'contentText' | 'contentFormat'>>
 
 const maxAttempts = 4
-const typingDelay = 700
+const typingDelay = 700 // ms
 
 /**
  * Changes a note's text from code, even while the note is open with unsaved text or edited on another device. `change`

@@ -16,7 +16,7 @@ import { withWindowLock } from './device/withWindowLock'
  */
 
 interface UnsentContent {
-  /** Ids of the records' workspaces, or of the places that `isClosed` checks. */
+  /** Ids of the records' workspaces, or other ids that `isClosed` checks, such as those of notes. */
   listPlaces(): string[]
   load(): Promise<ContentMover>
 }

@@ -38,7 +38,7 @@ function parseDocument(content: string): RichTextDocument {
   throw new RichTextPatchError('INVALID_TIPTAP_DOCUMENT')
 }
 
-/** Validates an operation, and removes everything that isn't allowed in it. */
+/** Validates an operation, and sanitizes its node. */
 function checkOperation(received: unknown): BlockPatchOperation {
   const operation = (received ?? {}) as BlockPatchOperation & Record<string, unknown>
   const { type, scope, blockId, targetBlockId, position, node, text } = operation as Record<string, unknown>

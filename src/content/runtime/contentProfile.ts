@@ -3,7 +3,6 @@ import { type ContentFormat, normalizeContentFormat } from '../formats'
 /** Size and content of a stored text. Measured with regular expressions, since parsing long texts is slow. */
 export interface ContentProfile {
   contentFormat: ContentFormat | (string & {})
-  /** Size in UTF-8. */
   bytes: number
   characters: number
   /** Without block ids and default attributes, which don't slow down an editor. */

@@ -11,7 +11,6 @@ export type EditorRuntimeReason =
   | 'runtime-long-task'
   | 'initialization-timeout'
 
-/** Immutable. */
 export interface EditorRuntimeDecision {
   readonly mode: EditorRuntimeMode
   readonly reasons: EditorRuntimeReason[]

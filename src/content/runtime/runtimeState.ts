@@ -19,10 +19,10 @@ interface EditorRuntimeState {
   readonly decision: EditorRuntimeDecision
 }
 
-const minLongTask = 200
-const maxTaskAge = 5000
+const minLongTask = 200 // ms
+const maxTaskAge = 5000 // ms
 const styleId = 'sorna-editor-runtime-style'
-const maxEditAge = 1000
+const maxEditAge = 1000 // ms
 
 const state = createObservableValue<EditorRuntimeState>({
   noteId: null,

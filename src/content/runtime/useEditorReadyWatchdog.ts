@@ -10,7 +10,7 @@ interface ReadyWatchdogOptions<T extends unknown[]> {
   timeoutMs?: number
 }
 
-const readyTimeout = 1500
+const readyTimeout = 1500 // ms
 
 /**
  * Raises the runtime mode if the note's editor isn't ready in time. Returns the callback for the editor's

@@ -63,6 +63,7 @@ function sayingsOf(block: RichTextNode): string[] {
   return [parts?.join('').trim() ?? '']
 }
 
+/** A text that can't be merged into its note. `own` is the author's text, `note` the server's. */
 interface Unfit {
   noteId: string
   page: string
@@ -75,10 +76,7 @@ type GrownCopy = Pick<Note, 'content' | 'contentText'>
 
 type Copy = Text & Pick<Note, 'id' | 'userId'>
 
-/**
- * Returns the first `kept` blocks of the copy, followed by all text of its author that the note lacks. Returns null if
- * one of the texts can't be parsed.
- */
+/** Returns the copy's first `kept` blocks, then the author's text that the note lacks. null if a text is invalid. */
 export function extendConflictCopy(copy: Copy, kept: number, unfit: Unfit): GrownCopy | null {
   return copy.contentFormat === 'markdown' ? growMarkdown(copy, kept, unfit) : growRichText(copy, kept, unfit)
 }

@@ -3,7 +3,7 @@ import { t } from '@/i18n'
 import { announce } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 
-const readingTime = 12_000
+const readingTime = 12_000 // ms
 
 /** Notifies the user that their unsent text was saved in a note that is in the trash by now. */
 export function notifyNoteTrashed({ id, title }: Pick<Note, 'id' | 'title'>): void {

@@ -80,7 +80,7 @@ async function connect(): Promise<void> {
   // Restored from the back/forward cache: the other pages consider this one closed.
   window.addEventListener('pageshow', (event) => event.persisted && void announceOpened())
   await announceOpened()
-  // Without the Web Locks API, the other pages answer the greeting.
+  // Without the Web Locks API, other pages are found by their `present` messages.
   const lockState = await locks?.query().catch(() => undefined)
   for (const { name = '' } of lockState?.held ?? []) {
     const page = name.slice(lockPrefix.length)

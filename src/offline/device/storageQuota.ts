@@ -19,7 +19,7 @@ export interface LongTexts {
   grownFrom?: TextPatch | undefined
 }
 
-/** A patch to a stored draft. All fields except the long texts are stored in full. */
+/** A patch to a stored draft. `about` contains all of its fields except the long texts. */
 export interface DraftChange {
   record: string
   about: object

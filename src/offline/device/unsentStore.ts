@@ -9,17 +9,17 @@ import { dropUnsentFiles, keepUnsentFile, readUnsentFile } from './unsentFiles'
  * later in IndexedDB, where it survives a browser crash.
  *
  *   const store = openUnsentStore<Draft>('moments')   // one for each kind of item, for the signed-in user
- *   store.save(id, draft)                       // on every keystroke; false: storage is full, tell the user
- *   store.listOrphaned(id)                          // orphaned records of closed windows
+ *   store.save(id, draft)                       // on every keystroke; false: storage is full, notify the user
+ *   store.listOrphaned(id)                      // records of closed windows
  *   store.takeOver(record)                      // makes an orphaned record this window's own
  *   store.delete(id)                            // once the server has the content
  *   await store.saveFile(id, fileId, photo)     // before the record that refers to it
  *
  * Take over orphaned records when the user opens the item again, not at startup: they may open it in another window.
- * To send records only once, use `withWindowLock(name, work)` after `await recovered` (diskCopy.ts), when lost local storage has been
- * restored. `onPageClosed` reports closed windows, `onSendOpportunity` also a restored connection, and
- * `classifyFailure(error)` says whether to retry or to notify the user. Store an idempotency key with the content, so
- * that the server recognises a repeated request.
+ * To send records only once, `await recovered` (local storage is complete then) and use `withWindowLock(name, work)`.
+ * `onPageClosed` reports closed windows, `onSendOpportunity` also a restored connection, and `classifyFailure(error)`
+ * whether to retry or to notify the user. Store an idempotency key with the content, so that the server recognises a
+ * repeated request.
  */
 
 /** `T`: any JSON value. */

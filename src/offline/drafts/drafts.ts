@@ -69,9 +69,9 @@ interface Stored {
 type WrittenDown = NoteDraft & { record?: string }
 
 const maxAgeMs = 30 * 86_400_000
-const clearingDelay = 10_000
+const clearingDelay = 10_000 // ms
 const minLongText = 50_000
-const delay = 4000
+const delay = 4000 // ms, after the last change of a long draft
 /** Maximum length of the patch stored with each draft. Longer merge bases are written to IndexedDB at once. */
 const maxStretch = 10_000
 /** Caches the last draft: parsing a long note on every save would slow down typing. */

@@ -61,7 +61,7 @@ function addMark(passed: MergeBaseFingerprints[], mark: MergeBaseFingerprints): 
 
 const isSameMark = (a: TextFingerprints, b: TextFingerprints) => a.title === b.title && a.content === b.content
 
-/** Combines the ancestries of two texts, where `newer` is based on `older`. */
+/** Combines the ancestries of a text and a newer version. `isPast`: `newer` is based on a later text of the server. */
 export function mergeAncestry(older: Ancestry | undefined, newer: Ancestry | undefined, isPast: boolean): Ancestry {
   const passed = (newer?.passed ?? []).reduce(addMark, older?.passed ?? [])
   const takenIn = [...new Set([...(older?.takenIn ?? []), ...(newer?.takenIn ?? [])])]

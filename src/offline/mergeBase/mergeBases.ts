@@ -31,7 +31,7 @@ const maxNotes = 10
 const textsKept = 4
 /** In ms. Another user of this device may have unsent text that still needs them. */
 const usualMaxAge = 7 * 86_400_000
-const baseTimeout = 3000
+const baseTimeout = 3000 // ms
 let opening: Promise<IDBPDatabase<TextsSchema>> | null = null
 /** Texts by note and fingerprint, most recently used last. */
 const held = new Map<string, Map<string, string>>()

@@ -8,8 +8,8 @@ import { prepareMerge } from './mergeBases'
 /* Applies edits to a newer text on the server. `decideRebase` decides whether that is possible. */
 
 /**
- * Applies an edit to the server's version if no one else has changed the same fields. Fields that only others have
- * changed are omitted; content only if no editor still shows the older text, which would overwrite theirs.
+ * Applies an edit to the server's version if no one else has changed the same fields. Omits fields that only others
+ * have changed; the content only if no editor still shows the older text, since it could save that over theirs.
  */
 export function rebase<T extends object>(
   payload: T,
