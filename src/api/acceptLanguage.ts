@@ -1,7 +1,7 @@
 import { resolvedLanguage } from '@/i18n'
 import { type FetchMiddleware, installFetchMiddleware } from './middleware'
 
-/** Server messages are shown on the screen, so requests ask for the language of the interface instead of the browser's. */
+/** Requests ask for the language of the interface, not the browser's: server messages are shown on the screen. */
 export function installAcceptLanguageHeader(): void {
   installFetchMiddleware('__SORNA_INTERFACE_LANGUAGE__', interfaceLanguage)
 }

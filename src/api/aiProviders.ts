@@ -2,7 +2,7 @@ import { changed, type JsonCall, type JsonRequestArguments, type UpdateMergeBase
 import type { AiModel, AiProfile, AiProfileForm, EmbeddingProbe, EmbeddingTest } from './records'
 import { directJson, requestFailed, route, withQuery, workspaceQuery } from './routeHelpers'
 
-/* The AI providers that a user has configured. Only the server connects to them, so these requests have no time limit. */
+/* The user's AI providers. These requests have no time limit, since the server may have to ask the provider. */
 
 interface ActiveProfile {
   activeProfileId: string

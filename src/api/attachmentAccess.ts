@@ -4,9 +4,9 @@ import { getServerUrl } from './serverAddress'
 import { apiServices } from './services'
 
 /*
- * Elements such as `img` load attachments without the bearer token. They need a signed URL from the server, or the local
- * copy of a note that is read offline. This module keeps both by attachment id and turns a stored URL into one that loads.
- * An observer rewrites stored HTML anywhere on the page; our own components call `resolveAttachmentUrl` instead.
+ * Elements such as `img` load attachments without the bearer token. They need a signed URL, or offline the local copy.
+ * This module stores both by attachment id and turns stored URLs into ones that load. An observer rewrites stored HTML
+ * anywhere on the page; components call `resolveAttachmentUrl` instead.
  */
 
 const markerAttribute = 'data-sorna-attachment-id'

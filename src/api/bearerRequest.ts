@@ -11,8 +11,8 @@ interface BearerAnswer {
 const requestTimeout = 30_000
 
 /**
- * Sends a queued write with the session's token, without the offline queue or a forced sign-out. Throws only if no response
- * comes; after a timeout, an `AbortError`.
+ * Sends a queued write with the session's token, without the offline queue or a forced sign-out. Throws only if no
+ * response comes; after a timeout, an `AbortError`.
  */
 export function bearerRequest(path: string, method = 'GET', body?: unknown): Promise<BearerAnswer> {
   const call = {

@@ -36,9 +36,9 @@ export interface ServerCall extends ServerRequest {
   /** Milliseconds until the response must have been read. Then the call fails with an `AbortError`. */
   timeout?: number
   /**
-   * For writes that this device stores until they are confirmed, and that the server applies once, however often they are
-   * sent. They fail soon while the server is offline. Other writes wait for their response: the server may have applied
-   * them, and a reported failure would make the user repeat them.
+   * For writes that this device stores until they are confirmed, and that the server applies once, however often they
+   * are sent. They fail soon while the server is offline. Other writes wait for their response: the server may have
+   * applied them, and a reported failure would make the user repeat them.
    */
   isStoredLocally?: boolean
   /** The caller retries this write until it is confirmed. A failed attempt doesn't trigger `onUnconfirmedWrite`. */
@@ -48,8 +48,8 @@ export interface ServerCall extends ServerRequest {
 }
 
 /**
- * Sends a request to our server. All requests pass here, most by a preset (`apiRequest`, `requestJson`, `directRequest` …)
- * that defines headers, time limit and errors. `read` reads the response within the time limit and may restart it.
+ * Sends a request to our server. Most requests come from `apiRequest`, `requestJson` or `directRequest`, which define
+ * headers, time limit and errors. `read` reads the response within the time limit and may restart it.
  */
 export async function callServer<T>(
   address: string,
@@ -142,8 +142,8 @@ function unconfirmedFailure(error: unknown, isStoredLocally: boolean): Error | u
 }
 
 /**
- * Sends a read or a locally stored write, and repeats a read that is stuck on a dead connection. Browsers open only few
- * connections to a server: if all of them are dead, only the WebSocket, which has its own, notices that the server is back.
+ * Sends a read or a locally stored write, and repeats a read that is stuck on a dead connection. Browsers open few
+ * connections to a server: if all are dead, only the WebSocket, which has its own, notices that the server is back.
  * While the server counts as offline, open requests fail after a few seconds, which frees their connections.
  */
 async function sendUntilAnswered(
@@ -223,10 +223,7 @@ function timeZoneHeader(): Record<string, string> {
   return zone ? { 'X-Time-Zone': zone } : {}
 }
 
-/**
- * Replaces messages of the browser ("Failed to fetch") by readable ones. The type of the error stays, since callers check
- * it.
- */
+/** Replaces the browser's messages ("Failed to fetch") by readable ones. The error keeps its type. */
 export function toReadableError(error: unknown): unknown {
   if (isMarkedUnconfirmed(error)) return error
   const message = t('api.noNetwork')

@@ -1,17 +1,13 @@
 /*
- * Several users may save the same record. Each PUT and PATCH therefore carries its merge base, and the server applies only
- * the fields that the user has changed since (`src/lib/mergeChange.ts`):
- *
- *   updateTag: (id: string, changes: TagChange, base: UpdateMergeBase<TagChange>) =>
- *     sendJson<Tag>('PUT', route`/tags/${id}`, changed(changes, base)),
- *
- * `server/tests/concurrentSaves.test.ts` lists them all.
+ * Several users may save the same record. Each PUT and PATCH therefore carries its merge base (`changed`), and the
+ * server applies only the fields that the user has changed since (`src/lib/mergeChange.ts`). `updateTag` in
+ * `routes/tags.ts` is an example. `server/tests/concurrentSaves.test.ts` lists all of them.
  */
 
 /**
- * The body as the unchanged form would have sent it. Take it when the form opens, not from the latest list, which reloads
- * behind open dialogs. Never include secrets. Bodies without a merge base give the reason: 'one value', which the user has
- * just chosen, or the body contains its 'version'.
+ * The merge base: the body as the unchanged form would have sent it. Take it when the form opens, not from the latest
+ * list, which reloads behind open dialogs. Never include secrets. 'one value': none is needed, since the user has just
+ * chosen the only value. 'version': the body contains the record's version.
  */
 export type UpdateMergeBase<T> = Readonly<Partial<T>> | 'one value' | 'version'
 

@@ -35,13 +35,13 @@ import { createSupersedingSearch } from './supersedingSearch'
  *     taskAttachments: { remove: (id: string) => sendJson<Done>('DELETE', route`/task-attachments/${id}`) },
  *   }
  *
- * Routes that only one screen uses are functions of their own file in this folder, not members: they load with that screen
- * (`postBlockPatch`, `splitNoteByHeadings`). The linter refuses requests that are sent from other folders.
+ * Routes that only one screen uses are functions, not members, and load with that screen (`postBlockPatch`,
+ * `splitNoteByHeadings`). The linter refuses requests that are sent from other folders.
  *
  * Routes that aren't needed at start are listed in `deferredRoutes.ts` and load with their first call.
  *
- * Members never call each other through `api`, since middleware replaces members there. Members that no screen calls, such
- * as `getNoteHeadings`, stay: shells and extensions may use them.
+ * Members never call each other through `api`, since middleware replaces members there. Members that no screen calls,
+ * such as `getNoteHeadings`, stay: shells and extensions may use them.
  */
 
 const plain = {
@@ -66,7 +66,7 @@ const plain = {
 
 /**
  * The client of the server's API, with a member for each route that several screens use. Middleware replaces members at
- * runtime (`wrapApiMember`), sometimes only while a screen is open: always call through `api`, and never store a member.
+ * runtime (`wrapApiMember`): always call through `api`, and never store a member.
  */
 export const api = {
   ...plain,

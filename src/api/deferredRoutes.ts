@@ -4,8 +4,8 @@ import type { packageImportRoutes } from './routes/packageImports'
 import type { transferRoutes } from './routes/transfer'
 
 /*
- * Routes that aren't needed at start: imports, exports, administration. `api` has their members from the beginning; their
- * code loads with the first call, or before in an idle moment (`src/app/layout/preloadCode.ts`).
+ * Routes that aren't needed at start: imports, exports, administration. `api` has their members from the beginning;
+ * their code loads with the first call, or before in an idle moment (`src/app/layout/preloadCode.ts`).
  */
 
 export const deferredRoutes = {

@@ -22,7 +22,7 @@ async function fetchReadably(address: string | URL, request?: RequestInit): Prom
 
 type FileCall = Pick<ServerCall, 'credentials' | 'timeout'>
 
-/** Fetches a file with the user's token. The token and cookies only go to our own server. `read` checks the response. */
+/** Fetches a file. Only our own server receives the user's token and cookies. `read` checks the response. */
 export async function fetchFileAsUser<T>(
   address: string,
   call: FileCall,

@@ -3,7 +3,7 @@ import { codeOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
 import { getAuthToken } from './session'
 
-/* The name under which a user without an account comments and edits. It is asked for once and stored in this browser. */
+/* The name under which users without an account comment and edit. Asked for once, and stored in this browser. */
 
 type AskForName = () => Promise<string | null>
 

@@ -1,10 +1,9 @@
 import { randomUuid } from '@/lib/randomUuid'
 
 /*
- * A response may get lost after the server has done the work. Each POST therefore carries an idempotency key, and the server
- * runs each key once (`server/requests/idempotency.ts`). An equal request that follows an unanswered one reuses its key,
- * whether the page or the user repeats it; after a response, an equal request gets a new key. The server knows which routes
- * run again all the same, and which stored responses are no longer true.
+ * A response may get lost after the server has done the work. Each POST therefore carries an idempotency key, and the
+ * server runs each key once (exceptions: `server/requests/idempotency.ts`). An equal request after an unanswered one
+ * reuses its key, whether the page or the user repeats it. After a response, it gets a new key.
  */
 
 interface SentRequest {
@@ -49,8 +48,8 @@ export function takeIdempotencyKey(target: string, content: unknown): { key: str
 }
 
 /**
- * Headers for a POST that acts on the current state, such as a backup. Only the resends of this one call share the key: the
- * next call runs again, even if this one got no response.
+ * Headers for a POST that acts on the current state, such as a backup. Only the resends of this one call share the key:
+ * the next call runs again, even if this one got no response.
  */
 export const newIdempotencyKey = () => ({ 'X-Request-Key': randomUuid() })
 

@@ -56,9 +56,7 @@ function compareBy(sortBy: string | undefined, direction: 1 | -1, a: NoteListIte
 
 const toLowerAscii = (title: string) => title.replace(/[A-Z]+/g, (letters) => letters.toLowerCase())
 
-/**
- * Sorts by code point, as SQLite does. JavaScript compares UTF-16 units, which puts emoji before some Chinese characters.
- */
+/** Compares by code point, like SQLite. JavaScript's own order puts emoji before some Chinese characters. */
 export function compareCodePoints(a: string, b: string): number {
   const length = Math.min(a.length, b.length)
   for (let index = 0; index < length; index += 1) {

@@ -2,8 +2,8 @@ import type { Flag, Note, NoteRightsFields } from './records'
 
 /*
  * The listing of a workspace: its folders, and for each note the fields that lists and trees show. After the first full
- * response, a client only requests changes. The listing of the personal space has further parts for content that other users
- * share.
+ * response, a client only requests changes. The listing of the personal space has further parts for content that other
+ * users share.
  */
 
 export interface NodeCapabilities {

@@ -18,8 +18,8 @@ export function readFetchArguments(input: RequestInfo | URL, init: RequestInit =
 }
 
 /**
- * Wraps the page's `fetch`, once per page: `flag` names the window property that prevents a second installation. Returns a
- * function that removes the layer. If others have wrapped it since, it stays in the chain and passes all calls on.
+ * Wraps the page's `fetch`. `flag`: the window property that prevents a second installation. Returns a function that
+ * removes the layer. If others have wrapped it since, the layer stays and passes all calls on.
  */
 export function installFetchMiddleware(flag: string, layer: FetchMiddleware): () => void {
   const page = window as unknown as Record<string, unknown>
@@ -35,8 +35,8 @@ export function installFetchMiddleware(flag: string, layer: FetchMiddleware): ()
 type Callable = (...args: never[]) => unknown
 
 /**
- * Wraps one member of a record (`api`, or a group of it). Installing the same layer again does nothing. Returns a function
- * that removes it, as above.
+ * Wraps one member of a record (`api`, or a group of it). Installing the same layer again does nothing. Returns a
+ * function that removes it, as above.
  */
 export function wrapApiMember<Group extends object, Name extends keyof Group>(
   record: Group,

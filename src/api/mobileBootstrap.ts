@@ -9,9 +9,9 @@ import { getBaseUrl } from './serverAddress'
 import { personalWorkspace } from './session'
 
 /*
- * At start, a phone needs several short lists. On a slow connection, one request for all of them is faster: its response
- * answers the separate reads for a short time. Reads with `cache: 'no-store'` always go to the server. Notes are loaded
- * separately (`spaceListing.ts`).
+ * At start, a phone needs several short lists. On a slow connection, one request for all of them is faster: its
+ * response answers the separate reads for a short time. Reads with `cache: 'no-store'` always go to the server. Notes
+ * are loaded separately (`spaceListing.ts`).
  */
 
 interface Client {
@@ -44,7 +44,7 @@ const phoneBrowser: Client = {
 
 const usualMaxAge = 20_000
 const retryDelay = 8000
-/** Milliseconds until the response headers must arrive; then the lists are loaded one by one. The body may take longer. */
+/** Milliseconds until the response headers must arrive. After that, the lists are loaded one by one. */
 const answerTimeout = 10_000
 /** Milliseconds that a read waits for the combined response before it asks the server itself. */
 const listTimeout = 1500

@@ -12,8 +12,8 @@ const pauseAfterTimeout = 300_000
 let pausedUntil = 0
 
 /**
- * In the Android app, JSON is read by the phone's native HTTP client, which is faster than the web view. If that fails, the
- * web view repeats the request.
+ * In the Android app, JSON is read by the phone's native HTTP client, which is faster than the web view. If that fails,
+ * the web view repeats the request.
  */
 export function installAndroidNativeHttp({ timeout = usualTimeout } = {}): void {
   if (!isAndroidApp()) return

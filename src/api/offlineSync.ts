@@ -6,8 +6,8 @@ import { getBaseUrl } from './serverAddress'
 import { personalWorkspace } from './session'
 
 /*
- * Requests that keep a copy of a whole workspace on this device: a plan, then all notes page by page, later only changes.
- * `sequence` is the position of the copy in the server's change log.
+ * Requests that keep a copy of a whole workspace on this device: a plan, then all notes page by page, later only
+ * changes. `sequence` is the position of the copy in the server's change log.
  */
 
 export interface OfflineSyncPlan {
@@ -15,7 +15,7 @@ export interface OfflineSyncPlan {
   tags: Tag[]
   noteCount: number
   serverSequence: number
-  /** If it changes, the user's rights or the history of the workspace are different, and the copy must be loaded again. */
+  /** Changes with the user's rights and the history of the workspace. The copy must then be loaded again. */
   accessFingerprint: string
   resetRequired: boolean
 }

@@ -19,8 +19,8 @@ export function markQueuedResponse<T extends object>(answer: T): T {
 }
 
 /**
- * Queues a note write and returns a response like the server's. null if the queue couldn't store it: the caller must report
- * the failure. `workspaceId`: the workspace that was open when the write began.
+ * Queues a note write and returns a response like the server's. null if the queue couldn't store it: the caller must
+ * report the failure. `workspaceId`: the workspace that was open when the write began.
  */
 export function optimisticOfflineWrite(
   path: string,

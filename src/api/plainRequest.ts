@@ -17,8 +17,8 @@ export function parseBody(text: string): unknown {
 }
 
 /**
- * Sends a JSON request without the offline queue, a forced sign-out or a default time limit. A failed response throws an
- * `ApiError`, a network failure the browser's own error.
+ * Sends a JSON request without the offline queue, a forced sign-out or a default time limit. A failed response throws
+ * an `ApiError`, a network failure the browser's own error.
  */
 export function requestJson<T>(path: string, { headers, ...call }: ServerCall = {}): Promise<T> {
   const ownHeaders = { 'Content-Type': 'application/json', Accept: internalNoteType, ...headers }
@@ -29,7 +29,7 @@ export function requestJson<T>(path: string, { headers, ...call }: ServerCall = 
   })
 }
 
-/** `requestJson` for notes that the server must have stored before the caller drops its copy. Fails after 30 seconds. */
+/** `requestJson` for notes whose local copy is deleted once the server has stored them. Fails after 30 seconds. */
 export async function confirmedRequest<T>(path: string, call: ServerRequest): Promise<T> {
   try {
     return await requestJson<T>(path, { ...call, timeout: maxConfirmation, isRetriedByCaller: true })

@@ -32,8 +32,8 @@ export interface YjsSyncMessage {
 
 /**
  * Why the server refuses updates to a shared note. Temporary, join again: 'restoring', 'incomplete', 'server_error'.
- * Permanent: the note doesn't exist for this user, the user can't write, the note isn't Markdown any more, the document has
- * another history (a backup was restored), the update exceeds 1 MiB or is invalid.
+ * Permanent: the note doesn't exist for this user, the user can't write, the note isn't Markdown any more, the document
+ * has another history (a backup was restored), the update exceeds 1 MiB or is invalid.
  */
 export type YjsRefusal =
   | 'restoring'
@@ -392,7 +392,7 @@ export class RealtimeClient {
     }, delay)
   }
 
-  /** Also limits the opening: a server that accepts the connection and never responds would keep it opening for minutes. */
+  /** Also limits the opening: a server may accept the connection and then never respond. */
   private startHeartbeat(isOpening: boolean): void {
     this.stopHeartbeat()
     this.isSilent = isOpening

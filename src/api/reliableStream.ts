@@ -10,8 +10,8 @@ import { getBaseUrl } from './serverAddress'
 import './texts'
 
 /*
- * AI answers with verifiable sources: the stream also has references and diagnostics. Its events are named, unlike those of
- * `answerStream.ts`.
+ * AI answers with verifiable sources: the stream also has references and diagnostics. Its events are named, unlike
+ * those of `answerStream.ts`.
  */
 
 export function getAiReliableStatus(): Promise<AiReliableStatus> {

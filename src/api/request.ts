@@ -11,8 +11,8 @@ import { getAuthToken, getCurrentWorkspace, isSessionOver } from './session'
 
 export const internalNoteType = 'application/vnd.sorna.internal-note+json'
 /**
- * Matches bodies with an idempotency key or write stamp of their own: their caller keeps them until the write is confirmed.
- * Text in a field can't match, since its quotes are escaped.
+ * Matches bodies with an idempotency key or write stamp of their own: their caller keeps them until the write is
+ * confirmed. Text in a field can't match, since its quotes are escaped.
  */
 const ownKey = /"(clientKey|\w*[sS]tep)":"/
 /** The server that has accepted the `X-Connection-Id` header: later failures with this header are network failures. */
@@ -148,8 +148,8 @@ function timeoutOf(method = 'GET'): number {
 }
 
 /**
- * Sends the request with the connection id. If it only succeeds without that header, since an older proxy refuses it, the
- * header is left out until the page reloads.
+ * Sends the request with the connection id. If it only succeeds without that header, since an older proxy refuses it,
+ * the header is left out until the page reloads.
  */
 async function sendNamed(url: string, request: ServerRequest): Promise<Response> {
   const connectionId = readConnectionId()

@@ -1,4 +1,4 @@
-/** Compressed bytes. Even shorter responses can take half a minute on a very slow connection. */
+/** Compressed bytes. Even on a very slow connection, shorter responses take less than half a minute. */
 const minWatchedLength = 50_000
 
 /** Calls `onPiece` for every chunk of a long response as it arrives. */

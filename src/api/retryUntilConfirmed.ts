@@ -5,8 +5,8 @@ import { classifyFailure } from './failures'
 const maxDuration = 2 * 60_000
 
 /**
- * Repeats a request until the server confirms or rejects it, for at most two minutes. Only for requests that the server runs
- * once, however often they are sent. `isInVain`: true for failures after which a retry is pointless.
+ * Repeats a request until the server confirms or rejects it, for at most two minutes. Only for requests that the server
+ * runs once, however often they are sent. `isInVain`: true for failures after which a retry is pointless.
  */
 export async function retryUntilConfirmed<T>(ask: () => Promise<T>, isInVain = (_error: unknown) => false): Promise<T> {
   const since = Date.now()

@@ -13,7 +13,7 @@ import { getCurrentWorkspace, personalWorkspace } from './session'
 import { shareSessionHeaders } from './shareSession'
 
 /*
- * Building blocks of the route files: paths and queries, the workspace rules, and the kinds of request.
+ * Helpers for the files in `routes/`: paths and queries, the workspace of a request, and kinds of request.
  *
  *   getTask: (id: string) => getJson<Task>(route`/tasks/${id}`),
  *   createTask: (task: NewTask) => sendJson<Task>('POST', withQuery('/tasks', workspaceQuery()), task),
@@ -39,10 +39,7 @@ interface AlwaysSent {
   always: string
 }
 
-/**
- * Adds the query in the record's order. Missing and empty values and the number 0 are left out; use `always(value)` to send
- * them.
- */
+/** Adds the query. Leaves out missing and empty values and the number 0; wrap them by `always` to send them. */
 export function withQuery(path: string, query: Record<string, QueryValue | AlwaysSent>): string {
   const pairs = Object.entries(query).flatMap(([name, value]) => {
     const text = value && typeof value === 'object' ? value.always : value ? String(value) : null
@@ -58,17 +55,17 @@ export function whenGiven(value: string | number | boolean | null | undefined): 
   return value === null || value === undefined ? undefined : always(value)
 }
 
-// The workspace rules. "Personal" is the server's default and is not sent, except where the rule says "always".
+// The workspace of a request. Without one, the server uses the personal space.
 
-/** "query" and "argument": the given workspace, else the current one. */
+/** The given workspace, by default the current one. Empty for the personal space. */
 export function workspaceQuery(workspaceId: string | null = getCurrentWorkspace()): { workspaceId?: string } {
   return workspaceId && workspaceId !== personalWorkspace ? { workspaceId } : {}
 }
 
-/** "always": the current workspace, the personal one too. */
+/** Like `workspaceQuery`, but also sends "personal". */
 export const alwaysWorkspaceQuery = (): { workspaceId: string } => ({ workspaceId: getCurrentWorkspace() })
 
-/** "params" and "body": the record's own workspace counts, whatever it is (null means personal); else the current one. */
+/** Adds the current workspace, unless the record has its own. There, null means the personal space. */
 export function withWorkspace<T extends { workspaceId?: string | null }>(record: T): T {
   return record.workspaceId === undefined ? { ...record, ...workspaceQuery() } : record
 }
@@ -93,9 +90,7 @@ export function sendJson<T>(method: string, path: string, body?: object, sudoTok
   return apiRequest<T>(path, { method, body: body && JSON.stringify(body), sudoToken })
 }
 
-/**
- * A POST that acts on the current state, such as a backup. Each call runs, even if an equal one before it got no response.
- */
+/** For a POST such as a backup: each call runs, even if an equal one before it got no response. */
 export const postEachTime = <T>(path: string, body?: object, sudoToken?: string): Promise<T> =>
   apiRequest<T>(path, { method: 'POST', body: body && JSON.stringify(body), sudoToken, headers: newIdempotencyKey() })
 
@@ -128,7 +123,7 @@ export function cacheNoteAnswer(note: Note): Note {
   return note
 }
 
-// Requests by `callServer`, without any of these.
+// Requests by `callServer`, without time limit, offline queue and forced sign-out.
 
 /** Throws an `ApiError` with the `code` and `currentVersion` of a failed response. */
 export function directRequest<T>(path: string, { failure, ...call }: DirectOptions): Promise<T> {
@@ -143,14 +138,14 @@ export async function readErrorResponse(response: Response, failure: DirectOptio
   return apiErrorFrom(response.status, body, failure(response.status))
 }
 
-/** "Public": no token. The caller checks the status. */
+/** Sends no token. The caller checks the status. */
 export function fetchPublic(path: string, call?: ServerCall): Promise<Response> {
   return callServer(getBaseUrl() + path, { ...call, token: null }, (response) => response)
 }
 
 type FormPart = [name: string, value: File | Blob | string | null | undefined]
 
-/** "Multipart": the parts in their order, missing and empty ones left out. `sudoToken`, when given, is always sent. */
+/** Sends the parts as a multipart form, in this order and without empty ones. An empty `sudoToken` is sent, too. */
 export function sendForm<T>(
   path: string,
   parts: readonly FormPart[],
@@ -165,7 +160,7 @@ export function sendForm<T>(
   return directRequest<T>(path, { method: 'POST', headers, body, ...options })
 }
 
-/** "JSON with the token". */
+/** Sends JSON, with the user's token unless `token` is set. */
 export function directJson<T>(path: string, { body, headers, ...call }: DirectJsonOptions): Promise<T> {
   const ownHeaders = { ...(body && { 'Content-Type': 'application/json' }), ...headers }
   return directRequest<T>(path, { ...call, headers: ownHeaders, body: body && JSON.stringify(body) })
@@ -174,7 +169,7 @@ export function directJson<T>(path: string, { body, headers, ...call }: DirectJs
 /** Milliseconds. Guest pages have no offline detection, and a page that waits for a dead connection saves nothing. */
 export const guestTimeout = 30_000
 
-/** "Guest": sends the access token of a share link, never the user's. */
+/** Sends the access token of a share link, never the user's token. */
 export function guestRequest<T>(
   path: string,
   { accessToken, ...options }: DirectJsonOptions & { accessToken?: string },

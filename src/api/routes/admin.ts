@@ -113,7 +113,7 @@ interface SentBackup extends Partial<SuccessResponse> {
   lastResponse?: string
 }
 
-/** Fingerprint of address, account and password, which detects that another form has changed them. Empty: none is stored. */
+/** Fingerprint of address, account and password, to detect changes by another form. Empty: none is stored. */
 interface ConnectionFingerprint {
   connection: string
 }

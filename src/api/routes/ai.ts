@@ -133,10 +133,7 @@ export const aiRoutes = {
       'api.failed.loadChat',
       withQuery('/ai/chat-history', { limit: always(limit), conversationId }),
     ),
-  /**
-   * Stores a message, or replaces the one with the same id. `replaceFrom`: also deletes the given message and all after it,
-   * in one transaction.
-   */
+  /** Adds or replaces a message. `replaceFrom`: also deletes that message and all after it, in one transaction. */
   appendAiChatHistory: (message: StoredChatMessage & { replaceFrom?: string; base?: ChatBase }) =>
     withOwnMessage<SuccessResponse>('api.failed.saveChat', '/ai/chat-history', { method: 'POST', body: message }),
   deleteAiChatMessage: (id: string, conversationId?: string) =>

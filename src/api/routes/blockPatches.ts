@@ -32,8 +32,7 @@ const timeoutCode = 'BLOCK_PATCH_TIMEOUT'
 
 /** Error codes after which the whole note can still be saved. */
 const fallbackCodes = new Set([
-  // Saving the whole note handles these cases: it keeps a copy of the text if the note is read-only or deleted, or resolves
-  // the conflict.
+  // Saving the whole note resolves the conflict, or keeps a copy if the note is read-only or deleted.
   'VERSION_CONFLICT',
   'FORBIDDEN',
   'NOT_FOUND',

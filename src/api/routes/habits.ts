@@ -9,9 +9,9 @@ import { getJson, getList, route, sendJson, withQuery, workspaceQuery } from '..
  * - `server/routes/habits.ts`: `fields`, POST and PUT
  * - `src/tasks/offline/changes.ts`: `buildLocalHabit`, for changes without the server
  *
- * A text that users edit also needs a write stamp (`withSteps` in `src/tasks/offline/members.ts`, `withoutMergeMetadata` in
- * `src/tasks/model/fields.ts`), and is listed if the server refuses it (`listRefused`). `HabitRow.tsx` shows habits, and
- * `habitNoteDrafts.ts` is an example for drafts of a text field.
+ * A text that users edit also needs a write stamp (`withSteps` in `src/tasks/offline/members.ts`,
+ * `withoutMergeMetadata` in `src/tasks/model/fields.ts`), and is listed if the server refuses it (`listRefused`).
+ * `HabitRow.tsx` shows habits, and `habitNoteDrafts.ts` is an example for drafts of a text field.
  */
 
 export type CheckinStatus = 'success' | 'partial' | 'failure'

@@ -5,10 +5,7 @@ import { alwaysWorkspaceQuery, getJson, getList, route, sendJson, withQuery, wor
 interface MindMapChange extends Partial<Pick<MindMap, 'title' | 'data' | 'version'>> {
   /** Write stamp of the title (`nextWriteStamp`). */
   titleStep?: string
-  /**
-   * Id of the title's edit, the same until the server confirms it, so that text from an unconfirmed request isn't merged
-   * twice.
-   */
+  /** Id of the title's edit until the server confirms it, so that no text is merged twice. */
   writer?: string
 }
 

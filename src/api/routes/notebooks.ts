@@ -39,8 +39,8 @@ export interface Reordered extends SuccessResponse {
 let lastOrder: Promise<unknown> = Promise.resolve()
 
 /**
- * Saves the order of a list. `before`: the order that the user saw, as merge base. If the response is lost, the request is
- * repeated, which is safe for an order.
+ * Saves the order of a list. `before`: the order that the user saw, as merge base. If the response is lost, the request
+ * is repeated, which is safe for an order.
  */
 export function sendOrder(
   path: string,

@@ -114,7 +114,7 @@ export const noteRoutes = {
   getNoteSlim: (id: string) => getJson<Omit<Note, 'content'>>(withQuery(route`/notes/${id}`, { slim: 1 })),
   getNoteHeadings: (id: string) => getList<NoteHeading>(route`/notes/${id}/headings`),
   /**
-   * The client chooses the id, so repeated requests create one note. `queueTimeout`: milliseconds until the note is queued.
+   * The client sets the id: a repeated request creates no second note. `queueTimeout`: milliseconds until it is queued.
    */
   createNote: (note: NewNote, queueTimeout?: number) =>
     apiRequest<Note>('/notes', {

@@ -63,8 +63,8 @@ export function retryFailedMiCloudImport(id: string, cookie: string): Promise<Mi
 type OnJob = (job: MiCloudImportJob) => void
 
 /**
- * Reports every state of the job until it has ended. If the connection is lost for good, throws an error which says that the
- * job continues.
+ * Reports every state of the job until it has ended. If the connection is lost for good, throws an error which says
+ * that the job continues.
  */
 export async function followMiCloudImportJob(
   first: MiCloudImportJob,

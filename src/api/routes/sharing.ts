@@ -226,8 +226,8 @@ export const sharingRoutes = {
     base: UpdateMergeBase<Pick<NotebookMember, 'role'>>,
   ) => sendJson<SuccessResponse>('PATCH', route`/notebooks/${id}/members/${userId}`, changed(changes, base)),
   /**
-   * Sends the role that was shown: if another user has restricted it since, removing the member could give them the higher
-   * role of a folder above.
+   * Sends the role that was shown: if another user has restricted it since, removing the member could give them the
+   * higher role of a folder above.
    */
   removeNotebookMember: (id: string, { userId, role }: Pick<NotebookMember, 'userId' | 'role'>) =>
     sendJson<SuccessResponse>('DELETE', route`/notebooks/${id}/members/${userId}`, { base: { role } }),
