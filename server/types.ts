@@ -11,7 +11,7 @@ export type { Database, NodeKey }
 /** Runs `work` in one database transaction. Calls may nest. `work` must be synchronous. */
 export type Transaction = <T>(work: () => T) => T
 
-/** The owner of a record. Notebooks, notes and tags store it in these two columns. */
+/** The space that a record belongs to. In a workspace, `userId` is the record's creator. */
 export interface Space {
   userId: string
   /** null: the user's personal space. */
@@ -37,7 +37,7 @@ export interface LinkLimits {
   right: Right
 }
 
-/** A publication grants at most `right`, on one folder without its locked subfolders, and never more than its publisher has. */
+/** A publication grants at most `right` and its publisher's rights, on one folder without its locked subfolders. */
 export interface PublicationLimits {
   folder: NodeKey
   right: Right
@@ -45,8 +45,8 @@ export interface PublicationLimits {
 }
 
 /**
- * Each right includes the ones before it. `read`: see, download. `write`: create; change text, titles, flags, tags, files.
- * `maintain`: move, order, trash, restore, delete. `manage`: members, share links of others, a folder's password.
+ * Each right includes the ones before it. `read`: see, download. `write`: create; change text, titles, flags, tags,
+ * files. `maintain`: move, order, trash, restore, delete. `manage`: members, others' share links, folder passwords.
  */
 export const rights = ['read', 'comment', 'write', 'maintain', 'manage'] as const
 export type Right = (typeof rights)[number]
@@ -140,7 +140,7 @@ export interface Condition {
   values: string[]
 }
 
-/** All permission checks. Built by `rights/access.ts`. */
+/** All permission checks. Implemented and documented in `rights/access.ts`. */
 export interface Access extends ModuleAccess {
   /** The checks for a module that workspaces can switch off. */
   of(feature?: Feature): ModuleAccess

@@ -2,8 +2,8 @@ import 'fake-indexeddb/auto'
 import { builtinEnvironments } from 'vitest/runtime'
 
 /*
- * Test files share a process, since loading packages takes longer than most tests. Each still gets its own page: globals, timers
- * and channels of the previous file are removed, and the application's modules are loaded again (`testSetup.ts`).
+ * Test files share a process, since loading packages takes longer than most tests. Each still gets its own page: the
+ * last file's globals, timers and channels are removed, and the application's modules load again (`testSetup.ts`).
  */
 
 type Scope = Record<string | symbol, unknown>

@@ -192,6 +192,6 @@ function bytesOf(path: string): number {
   try {
     return statSync(path).size
   } catch {
-    return 0 // side files come and go
+    return 0 // the `-wal` and `-shm` files only exist at times
   }
 }

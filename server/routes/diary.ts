@@ -31,6 +31,7 @@ const columns = `moments.id, moments.userId, moments.workspaceId, contentText, m
   (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users
      WHERE users.id = moments.userId AND moments.workspaceId IS NOT NULL) AS creatorName`
 
+/** Fields of which the latest value counts. The others are merged, see `createSaveMerger`. */
 const choices = ['mood', 'createdAt']
 const formFields = ['contentText', 'media', 'images', ...choices]
 const maxPictures = 9
@@ -173,7 +174,6 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     return withAddresses(user, post, [post])
   }
 
-  /** Makes open lists of other users reload. */
   function showOthers(user: SignedInUser, { userId, workspaceId }: Space): void {
     realtime.publishList('moments', { userId, workspaceId, node: null }, user)
   }
@@ -195,7 +195,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
         `INSERT INTO moments (${names.join(', ')}) VALUES (${names.map((name) => `@${name}`).join(', ')})`,
       ).run(row)
       keepFiles(row.id, row.media)
-      // A client that missed the answer sends the moment again, possibly with further changes.
+      // Records what was sent: a client that missed the response sends it again, perhaps with further changes.
       if (clientKey)
         sinceLastSent(user, `moment ${row.id}`, { ...input, writer: clientKey.slice(0, 100), base: {} }, formFields)
       const stored = answer(user, row.id)
@@ -208,7 +208,6 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     return post
   })
 
-  /** Deletes files that nothing shows any more. */
   async function dropFiles(ids: readonly string[]): Promise<void> {
     for (const id of ids) {
       const isDeleted = transaction(() => {

@@ -17,7 +17,7 @@ export const favoriteRoutes: RouteFamily = (app, services) => {
   const placeFor = createClientSemaphore(2)
   const filing = { services, library: createLibrary(services), attachments: createAttachments(services) }
 
-  /** Receives a package of any size as a stream. The import continues as a job after the answer. */
+  /** Imports WeChat favorites. The package is received as a stream; a job imports it after the response. */
   app.post<SpaceQuery & { Querystring: { dryRun?: string } }>(
     '/attachments/import-wechat-favorites-package',
     async (request) => {

@@ -54,7 +54,7 @@ export const fileRoutes: RouteFamily = (app, services) => {
     const mayWrite = () => access.require(user, 'write', access.noteResource(noteId))
     mayWrite()
     const { bytes, ...picture } = await fetchPicture(textOf(input, 'url') ?? '')
-    // Rights may have changed during the upload.
+    // Rights may have changed during the download.
     mayWrite()
     return attachments.keep(user, bytes, picture, { noteId })
   })

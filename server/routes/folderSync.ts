@@ -78,7 +78,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
 
   const rowOf = (user: SignedInUser, hash: string) => findRow.get(user.id, hash) as StoredSync | undefined
 
-  /** Finds the row of a file. A renamed file keeps its note as long as the note still follows it. */
+  /** Finds the row of a file. For a renamed file, the row of `existingNoteId` gets the new path. */
   function claimRow(user: SignedInUser, { sourcePathHash, existingNoteId }: Source): StoredSync | undefined {
     const row = rowOf(user, sourcePathHash)
     if (row || !existingNoteId) return row
@@ -282,7 +282,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  /** Succeeds as well when no note belonged to the file. */
+  /** Applies the user's policy after a file was deleted. Files without a note are ignored. */
   app.post('/folder-sync/source-deleted', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)

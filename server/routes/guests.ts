@@ -15,7 +15,7 @@ interface OneToken {
 }
 
 const maxNameLength = 32
-/** Maximum number of characters that one save may add to a note. */
+/** Maximum number of bytes that one save may add to a note. */
 const maxAdded = 2 * 2 ** 20
 
 /** Shared notes for people without an account. Errors are never 401, which would sign out a signed-in user. */

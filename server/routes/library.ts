@@ -199,7 +199,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
       .all(...values, ...(isAdmin ? [] : [user.id])) as Pick<StoredFile, 'id' | 'noteId' | 'size'>[]
   }
 
-  /** Files left without a record, for example after a crash of the server. */
+  /** The sizes of files without a record, for example after a crash. None for users who aren't administrators. */
   async function strayFiles(user: SignedInUser): Promise<number[]> {
     if (user.role !== 'admin') return []
     const sizes: number[] = []

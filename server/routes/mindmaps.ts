@@ -47,7 +47,6 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     }
   }
 
-  /** Makes open lists of other users reload. */
   function showOthers(user: SignedInUser, { userId, workspaceId }: Space): void {
     realtime.publishList('mindmaps', { userId, workspaceId, node: null }, user)
   }
@@ -121,7 +120,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     })
   })
 
-  /** Erases the content of deleted maps after a month. Until then, an administrator can restore them from the database. */
+  /** Erases the content of deleted maps after a month. Until then, administrators can restore it from the database. */
   function forgetDeleted(): void {
     const longAgo = serverTimestamp(new Date(Date.now() - keptAfterDeletion))
     db.prepare("UPDATE mindmaps SET data = '' WHERE isDeleted = 1 AND updatedAt < ? AND data <> ''").run(longAgo)

@@ -39,11 +39,10 @@ interface StoredRule {
 }
 
 const rightOfRole: Record<Role, Right> = { viewer: 'read', editor: 'write' }
-/** The role shown in the list of members. */
 const shownRole = (right: Right | 'none'): Role => (holds(right, 'write') ? 'editor' : 'viewer')
 const overrides: readonly OverridePermission[] = ['none', 'read', 'comment', 'write', 'manage']
 
-/** Access to a folder and everything below it: members, invitations and rules for individual users. */
+/** Access to a folder and everything below it: members, invitations and permission overrides of single users. */
 export const notebookMemberRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction } = services
   const library = createLibrary(services)
@@ -173,7 +172,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
 
   // ---- the invitation ----
 
-  /** The invitation of a folder, which ends when its creator may no longer invite people. */
+  /** The invitation of a folder, or null if its creator may no longer invite people. */
   function invitationOf(notebook: StoredNotebook | undefined): StoredInvitation | null {
     const found = db.prepare('SELECT * FROM notebook_invitations WHERE notebookId = ?').get(notebook?.id) as
       | StoredInvitation
@@ -305,7 +304,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { success: true, notebookId: joined.id }
   })
 
-  // ---- rules for single users ----
+  // ---- permission overrides ----
 
   app.get<IdParams>('/notebooks/:id/permission-overrides', (request): NotebookPermissionOverrides => {
     const notebook = managed(auth.requireUser(request), request.params.id)

@@ -33,7 +33,7 @@ import type { SignedInUser, Space } from '../types'
 type NoteListQuery = Omit<NoteQuery, 'tagIds' | 'changedFrom' | 'changedBefore'> &
   Partial<Record<'workspaceId' | 'tagId' | 'tagIds' | 'dateFrom' | 'dateTo', string>>
 
-/** Of Markdown, in characters. */
+/** Characters of a Markdown note that are searched for headings. */
 const maxOutlined = 2 ** 21
 const maxHeadings = 2000
 const forLargeText = { ...forWriting, bodyLimit: maxNoteBody } as const
@@ -60,7 +60,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  /** A shared folder can be listed from every space, as far as it was shared. */
+  /** The space of the listed folder if it is shared with the user, whichever space the request names. */
   function spaceOfList(user: SignedInUser, workspaceId?: string, notebookId?: string): Space {
     const space = access.openSpace(user, workspaceId)
     const folder = notebookId ? findNotebook(db, notebookId) : undefined
@@ -158,7 +158,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  /** Exchanges changes of a shared document for pages that have no realtime connection. Repeated changes are harmless. */
+  /** Exchanges changes of a shared document with pages without a realtime connection. Repeated changes are harmless. */
   app.post<IdParams>('/notes/:id/yjs/exchange', forWriting, async (request): Promise<YjsExchange> => {
     const { user, linkLabel } = readerOf(services, request)
     const { id } = library.note(user, request.params.id, 'write')
@@ -240,7 +240,7 @@ function updateNote(library: Library, user: SignedInUser, id: string, input: Inp
   const note = library.note(user, id, 'write')
   const { notebookId, ...fields } = noteFieldsOf(input)
   refuseIfLocked(note, input)
-  // A change of only the title doesn't conflict with text that has just arrived from the shared document.
+  // `library.note` may store text of the shared document, which a change of only the title doesn't conflict with.
   const isCurrent = fields.content === undefined && fields.version === before
   const { content } = note
   const save = saveText(library, user, note, fields, isCurrent ? note.version : fields.version)

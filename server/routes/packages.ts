@@ -100,7 +100,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
     return { path, fields }
   }
 
-  /** Receives a package and returns the function that imports it. Until then it uses one of the user's upload slots. */
+  /** Receives a package and returns the function that imports it. The upload slot is in use until the import ends. */
   async function takePackage(request: FastifyRequest<{ Querystring: ImportQuery }>) {
     const options = orderOf(request)
     const leave = await placeFor(options.user.id)

@@ -21,7 +21,7 @@ type RecordWish = Partial<Record<'workspaceId' | 'notes', string>>
 
 const maxIcons = 200
 const maxPictureSize = 2 ** 20
-/** Maximum total size of the icons in one answer. */
+/** Maximum number of characters of all icons in one response. */
 const maxAnswer = 32 * 2 ** 20
 
 export const preferenceRoutes: RouteFamily = (app, services) => {
@@ -66,7 +66,7 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
   })
 
   /**
-   * Merges changes key by key, independent of their revision; the latest value of a key counts. A migration contains the old
+   * Merges changes key by key, whatever their revision; the latest value of a key counts. A migration contains the old
    * state of a device, so it only sets keys that no other device has set.
    */
   app.put('/user-preferences', (request) => {

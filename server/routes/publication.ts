@@ -280,7 +280,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       .all(...values) as ListedNote[]
   }
 
-  /** Reads each text in a separate turn, so that other requests don't wait for a whole notebook. */
+  /** Runs `work` as a scheduler task of its own, so that other requests don't wait for a whole notebook. */
   const runTask = <T>(work: () => T) => scheduler.runTask(currentClient.getStore() ?? '', work)
   const findBeginning = db.prepare('SELECT substr(contentText, 1, ?) FROM notes WHERE id = ?').pluck()
   const findText = db.prepare("SELECT title || ' ' || contentText FROM notes WHERE id = ?").pluck()
@@ -407,7 +407,6 @@ export const publicationRoutes: RouteFamily = (app, services) => {
 function inOrder(folders: readonly Folder[], rootId: string): PublicNotebookTree['notebooks'] {
   const below = groupBy(folders, ({ parentId }) => parentId)
   const ordered: PublicNotebookTree['notebooks'] = []
-  /** A stack: the next folder is the last element. */
   const left = folders.filter(({ id }) => id === rootId).map((folder) => ({ folder, depth: 0 }))
   for (let next = left.pop(); next; next = left.pop()) {
     const { folder, depth } = next

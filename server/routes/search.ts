@@ -26,7 +26,7 @@ interface FoundNote extends SearchHit, Space {
 type SearchQuery = SpaceQuery['Querystring'] & { q?: string; noteId?: string }
 
 const maxHits = 200
-/** Maximum bytes of text searched for excerpts. Further notes are listed without one. */
+/** Maximum bytes of text searched for excerpts. Of further long notes, only the beginning is searched. */
 const maxText = 10_000_000
 /** Notes up to this size in bytes are loaded with their complete text. */
 const maxShortText = maxText / maxHits

@@ -26,8 +26,8 @@ const maxPage = 100
 const accessFields = [['permission'], ['expiresAt'], ['maxViews'], ['password', 'passwordMark']]
 
 /**
- * Share links of notes, for users who may share them. A token grants access, so links created by others are only visible to
- * managers of the note.
+ * Share links of notes, for users who may share them. A token grants access, so links created by others are only
+ * visible to managers of the note.
  */
 export const sharingRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction } = services
@@ -182,8 +182,8 @@ export function expiryOf(input: Input): string | null | undefined {
 }
 
 /**
- * Rejects an outdated form: it must neither reopen a link that was closed since, nor change a newer link. `now` is the token
- * of the current link.
+ * Rejects an outdated form: it must neither reopen a link that was closed since, nor change a newer link. `now`: the
+ * token of the current link.
  */
 export function refuseOther({ base, token }: Input, now: string | undefined): void {
   if (!base) return

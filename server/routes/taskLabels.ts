@@ -22,7 +22,6 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
   const store = createTaskStore(services)
   const { access } = store
 
-  /** Makes open lists of other users reload. */
   function showOthers(user: SignedInUser, { userId, workspaceId }: Space): void {
     realtime.publishList('taskLabels', { userId, workspaceId, node: null }, user)
   }

@@ -155,8 +155,8 @@ export const tokenRoutes: RouteFamily = (app, services) => {
   })
 
   /**
-   * Concurrent changes of the folder list are merged by folder. Changing between "all folders" and a list conflicts with any
-   * other change of the list, and so does including subfolders.
+   * Concurrent changes of the folder list are merged by folder. They conflict if one switches between "all folders" and
+   * the list, or if newly included subfolders contain a folder that was removed from the list in the meantime.
    */
   function refuseOtherLimits(sent: Input, now: Pick<PersonalAccessToken, 'resourceMode' | 'notebookResources'>): void {
     if (sent.base === undefined) return
@@ -182,7 +182,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
     })
   }
 
-  /** Stores the folder list. Folders that aren't available now, such as locked ones, keep their entries without effect. */
+  /** Stores the folder list. Folders that aren't available now, such as locked ones, keep their entries. */
   function storeResources(tokenId: string, userId: string, entries: readonly Input[]): void {
     const known = resourcesOf(tokenId).map(({ notebookId, notebookName, permission }) => {
       return { id: notebookId, name: notebookName, canWrite: permission === 'write' }
@@ -247,7 +247,7 @@ function comparable({ notebookResources, ...limits }: Input): Input {
   return { ...limits, notebookResources: texts.sort() }
 }
 
-/** Merges the changes of each folder entry by field: adding subfolders doesn't restore a right to write that was removed. */
+/** Merges the changes of each folder entry by field: adding subfolders doesn't restore a removed right to write. */
 function withOwnChanges(sent: Input, now: readonly TokenNotebookResource[]): Input {
   const base = sent.base === undefined ? {} : inputOf(sent.base)
   if (base.notebookResources === undefined || sent.notebookResources === undefined) return sent

@@ -37,7 +37,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return node
   }
 
-  /** Notifies clients about a changed node. For notes, rows are updated in place; for folders, lists and trees reload. */
+  /** Makes other clients reload their trees after a node was changed. For notes, also sends the new list item. */
   function notify(user: SignedInUser, key: NodeKey): void {
     const node = splitNodeKey(key)
     if (!node) return
@@ -155,7 +155,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { success: true, trashedNoteIds }
   })
 
-  /** Checks a folder password. It only hides notes on the screen; it doesn't change any rights. */
+  /** Checks a folder password. Such passwords only hide notes on the screen; they don't change any rights. */
   async function checkFolderPassword(
     user: SignedInUser,
     folder: StoredNotebook,

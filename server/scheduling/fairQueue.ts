@@ -37,7 +37,7 @@ export function createFairSemaphore(atOnce: number) {
   }
 }
 
-/** Lets each client have at most `most` jobs. Resolves once the client may begin, with the function that releases its slot. */
+/** Lets each client run at most `most` jobs. Resolves when the next may begin, with a function that frees its slot. */
 export function createClientSemaphore(most: number): (client: string) => Promise<() => void> {
   const taken = new Map<string, { count: number; waiting: (() => void)[] }>()
 

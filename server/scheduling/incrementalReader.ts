@@ -8,8 +8,8 @@ export interface IncrementalReader<T> {
 }
 
 /**
- * Transactions are synchronous and block all other requests, so long texts must not be parsed within them. `read` is a generator
- * that pauses between parts: call `ahead` before the transaction, and the call within it returns the finished result.
+ * Transactions block all other requests, so long texts must not be parsed within them. `read` is a generator that
+ * pauses between parts: call `ahead` before the transaction, and the call within it returns the finished result.
  */
 export function createIncrementalReader<T>(read: (text: string) => Generator<undefined, T>): IncrementalReader<T> {
   const known = new Map<string, { result: T }>()

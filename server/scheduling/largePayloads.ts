@@ -5,13 +5,13 @@ import { createMemoryBudget, currentReservation, type MemoryReservation } from '
 import { goesToDisk, isJson, maxUncounted, maxWaiting, sizeOf, tooMuchAtOnce } from './scheduler'
 import { createSpool, type SpooledBody } from './spool'
 
-/** Bytes. Bodies up to this size, which include most saves, have a budget of their own, and never wait for long imports. */
+/** Bytes. Bodies up to this size, such as most saves, have their own budget and never wait for long imports. */
 const maxSmall = 2 ** 20
 const smallBudgetSize = 8 * maxSmall
 
 /**
- * Bounds the memory of large requests and responses. A body is buffered in the spool while it arrives, then waits for a memory
- * reservation, which it holds until its work has ended. Large responses are spooled until the client has read them.
+ * Bounds the memory of large requests and responses. A body is buffered in the spool while it arrives, then waits for a
+ * memory reservation and holds it until its work ends. Large responses are spooled until the client has read them.
  *
  * Install this last, so that the reservation covers all other hooks.
  */

@@ -36,8 +36,8 @@ export function recallResult({ jobId, userId, result }: DatabaseSwapResult): voi
 }
 
 /**
- * Background jobs, for work that may take over a minute: proxies close silent requests. A route returns `start(user, work)`, and
- * the client polls `GET /jobs/:id` until it has the result (`src/api/waitForJob.ts`).
+ * Background jobs, for work that may take over a minute: proxies close silent requests. A route returns what `start`
+ * returns, and the client polls `GET /jobs/:id` until it has the result (`src/api/waitForJob.ts`).
  */
 export function createLongWork(folder: string) {
   function start<T>(

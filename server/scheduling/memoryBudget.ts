@@ -26,8 +26,8 @@ const defaultBudget = () => clamp(getHeapStatistics().heap_size_limit / memoryFa
 export const currentReservation = new AsyncLocalStorage<MemoryReservation>()
 
 /**
- * Limits the bytes of all large requests that are processed at the same time, for each client and in total: a few dozen could
- * otherwise exhaust the heap. Clients that hold the least go first.
+ * Limits the bytes of all large requests that are processed at the same time, for each client and in total: a few dozen
+ * could otherwise exhaust the heap. Clients with the smallest reservations go first.
  */
 export function createMemoryBudget(most = defaultBudget()) {
   const held = new Map<string, number>()

@@ -21,7 +21,7 @@ const maxCpuTime = 100
 const defaultDuration = 50
 /** Milliseconds of work in one iteration of the event loop, for all accounts together. */
 const maxRound = 200
-/** Each idle millisecond makes up for three of work: an account gets at most three quarters of the CPU while others need it. */
+/** Each idle millisecond offsets three of work, so an account gets at most 75% of the CPU while others need it. */
 const paidByRest = 3
 const maxDelay = 500
 /** Milliseconds charged for each request beside its own work, since thousands of small ones are expensive, too. */
@@ -39,8 +39,8 @@ const maxListening = 100
 export const currentClient = new AsyncLocalStorage<string>()
 
 /**
- * Shares the server's single thread between accounts. Long work is split into tasks. Accounts that have used much CPU time
- * pause between theirs, so that others never wait for more than one task.
+ * Shares the server's single thread between accounts. Long work is split into tasks. Accounts that have used much CPU
+ * time pause between theirs, so that others never wait for more than one task.
  */
 export function createScheduler() {
   const accounts = new Map<string, Account>()
@@ -93,7 +93,7 @@ export function createScheduler() {
     return false
   }
 
-  /** Runs `task` now, or queues it and returns false. Pieces of one account keep their order. */
+  /** Runs `task` now, or queues it and returns false. Tasks of one account keep their order. */
   function runOrQueue(key: string, task: () => void): boolean {
     const account = accountOf(key)
     updateUsage(account)
@@ -188,7 +188,7 @@ export function createScheduler() {
   }
 
   /**
-   * Whether to pause the work for new connections. Node accepts only one of them in each iteration of the event loop: behind
+   * Whether to pause the work for new connections. Node accepts only one in each iteration of the event loop: behind
    * hundreds of others, a first request would wait for hundreds of tasks.
    */
   function isAcceptingConnections(): boolean {

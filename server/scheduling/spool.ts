@@ -24,13 +24,12 @@ export interface SpooledBody {
 const maxInMemory = 2 ** 20
 const maxOfOne = 16 * maxInMemory
 const maxOfAll = 64 * maxInMemory
-/** Bytes on the disk, for accounts and for clients that aren't signed in. */
 const maxOfAccount = 2 ** 30
 const maxOfGuest = 64 * 2 ** 20
 
 /**
- * Buffers slow request and response bodies: up to 1 MB each in memory (64 MB in all), longer ones in unlinked temporary files.
- * Slow clients can't exhaust the memory.
+ * Buffers slow request and response bodies: up to 1 MB each in memory (64 MB in all), longer ones in unlinked temporary
+ * files. Slow clients can't exhaust the memory.
  */
 export function createSpool(folder: string) {
   const inMemory = createTally()
@@ -39,6 +38,7 @@ export function createSpool(folder: string) {
   const hasMemory = (client: string, size: number) =>
     inMemory.of(client) + size <= maxOfOne && inMemory.total + size <= maxOfAll
 
+  /** Whether the disk has enough free space. Throws if the client exceeds its own limit. */
   function hasDisk(client: string, size: number): boolean {
     if (onDisk.of(client) + size > (isUuid(client) ? maxOfAccount : maxOfGuest)) throw tooMuchAtOnce()
     return onDisk.total + size <= (freeBytes(folder) + onDisk.total) / 2
@@ -100,7 +100,7 @@ export function createSpool(folder: string) {
     }
   }
 
-  /** Counts a response that is already in memory. Returns the function that releases it, or undefined if it must be spooled. */
+  /** Counts a response that is already in memory. Returns its release function, or undefined if it must be spooled. */
   function reserveMemory(client: string, size: number): (() => void) | undefined {
     if (size > maxInMemory || !hasMemory(client, size)) return undefined
     inMemory.add(client, size)

@@ -6,10 +6,7 @@ export const storedResponseLifetime = 60 * 60_000
 /** Characters. Longer responses are stored on the disk. */
 export const maxShort = 10_000
 
-/**
- * Limits stored results to one hour and to the latest `most` of each client. Register each result with the function that
- * drops it.
- */
+/** Drops stored results after an hour, or when a client has more than `most`. Register each with a `drop` function. */
 export function createResponseRetention(most: number): (client: string, drop: () => void) => void {
   const kept = new Map<string, (() => void)[]>()
   return (client, drop) => {

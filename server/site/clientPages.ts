@@ -79,8 +79,8 @@ export async function readBuildId(folder: string): Promise<string | undefined> {
 }
 
 /**
- * The content security policy: only scripts of this server and the page's own inline scripts run. The policy in the page itself
- * is weaker, since it has to work in the shells.
+ * The content security policy: only scripts of this server and the page's own inline scripts run. The policy in the
+ * page itself is weaker, since it has to work in the shells.
  */
 function policyFor(page: string): string {
   // Browsers hash scripts with normalized line endings.
@@ -94,7 +94,7 @@ function policyFor(page: string): string {
   ].join('; ')
 }
 
-/** Compressed once for each file, since hashed assets never change. The build has already compressed those of the first load. */
+/** Compresses each file once, since hashed assets never change. The build has compressed those of the first load. */
 async function compressed(path: string, coding: (typeof codings)[number]): Promise<Buffer> {
   const key = `${coding} ${path}`
   const ahead = `${path}.br`
@@ -105,7 +105,7 @@ async function compressed(path: string, coding: (typeof codings)[number]): Promi
   return content
 }
 
-/** Pages that were open during an update still load assets of the previous build, which `npm start` keeps in `before/`. */
+/** Pages opened before an update still load assets of the previous build, which `npm start` keeps in `before/`. */
 async function findInBuilds(folder: string, path: string): Promise<{ home: string; file: string | undefined }> {
   const file = await findFile(folder, path)
   if (file || !path.includes('/assets/')) return { home: folder, file }

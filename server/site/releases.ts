@@ -7,8 +7,8 @@ const answerKeptFor = 15 * 60_000
 const failureKeptFor = 60_000
 
 /**
- * Reads the latest release from the JSON document at `address`. All clients share one cached response. The address comes from
- * the server's settings and may be private.
+ * Reads the latest release from the JSON document at `address`. All clients share one cached response. The address is a
+ * setting of the server and may be private.
  */
 export function createReleases(address: string | undefined): () => Promise<LatestReleaseInfo> {
   let answer: Promise<LatestReleaseInfo> | undefined

@@ -102,7 +102,7 @@ function settingsOf(env: NodeJS.ProcessEnv): [string, string][] {
   )
 }
 
-/** Names of the secrets that the administrator has to set again. */
+/** Names of the secrets that the administrator has to set again. The first password only counts at the first start. */
 export function missingSecrets({ env, unit }: Installation): string[] {
   return unit ? [] : secrets.slice(1).filter((name) => env[name])
 }

@@ -18,7 +18,7 @@ interface Window {
   zone: string
 }
 
-/** Reminders of all-day tasks are relative to this time. */
+/** Reminders of all-day tasks are relative to this time, and overdue tasks are reported at it every day. */
 const morning = '09:00'
 
 /** The reminders due in a window. Notices are identified by reminder and time, because snoozed ones fire again. */

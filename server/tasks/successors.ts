@@ -11,8 +11,8 @@ import { hasTextQuota } from './textQuota'
 const maxSubtasks = 500
 
 /**
- * Creates the next task of a series when one is completed, with its reminders, labels, files and open subtasks. The
- * completed task keeps its own. Returns the new ids, the task's own first, or none if the series has ended or continued.
+ * Returns a function that creates the next task of a series after one was completed, and copies its reminders, labels,
+ * files and open subtasks. It returns the new ids, the next task's first, or none if the series has ended or continued.
  */
 export function createSuccessors(db: Database, insert: (row: object) => void) {
   const findSuccessor = db.prepare('SELECT 1 FROM tasks WHERE repeatGeneratedFromId = ?')

@@ -13,10 +13,7 @@ import type { Database, Principal } from '../types'
 
 type Stored = Pick<Task, 'id' | 'title' | 'description' | 'isCompleted' | 'startDate' | 'dueDate' | 'dueAt'>
 
-/**
- * Merges concurrent changes of a task: it returns only the fields that the sender has changed, merged with the changes of
- * others.
- */
+/** Merges concurrent changes of a task. Returns the fields that the sender changed, merged with others' changes. */
 export function createTaskSaveMerger(db: Database) {
   const changesOf = createSaveMerger(db)
 

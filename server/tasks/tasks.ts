@@ -74,7 +74,6 @@ export function createTaskStore(services: Services) {
   const changesIn = createTaskSaveMerger(db)
   const succeed = createSuccessors(db, (row) => insert.run(row))
 
-  /** Notifies other clients about changed tasks. */
   function showOthers(user: Principal, { userId, workspaceId }: Space, taskIds: string[]): void {
     afterCommit(db, () => services.realtime.publishTasks({ userId, workspaceId, node: null }, taskIds, user))
   }
@@ -93,7 +92,7 @@ export function createTaskStore(services: Services) {
     return found
   }
 
-  /** In the order of their ids. */
+  /** In the order of `ids`. */
   const answers = (viewer: Principal, ids: readonly string[]) =>
     findTasks.all(JSON.stringify(ids), { viewer: viewer.id }) as Task[]
 

@@ -18,7 +18,7 @@ const sizes = {
     `SELECT SUM(octet_length(note)) FROM habit_checkins WHERE habitId IN (SELECT id FROM habits WHERE ${filter})`,
 }
 
-/** Throws if a text exceeds the quota. Texts that aren't longer than the previous one (`before`) are always accepted. */
+/** Throws if a text exceeds the quota. Texts no longer than the previous one (`before`) are always accepted. */
 export function requireTextQuota(
   db: Database,
   space: Space,

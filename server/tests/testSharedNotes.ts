@@ -39,8 +39,8 @@ export async function openNote({ id: noteId }: { id: string }, by: TestClient, d
 }
 
 /**
- * Creates a malicious update that is slow to apply: each letter claims a position that conflicts with all others. The note
- * contains one long line. `state` is its document, `from` the number of letters sent before.
+ * Creates a malicious update that is slow to apply: each letter claims a position that conflicts with all others. The
+ * note contains one long line. `state` is its document, `from` the number of letters sent before.
  */
 export function slowChange(state: Uint8Array, count: number, from = 0): Uint8Array {
   const writers = [...stateOf(state)].filter(([client]) => client !== spoiler).sort(([, a], [, b]) => b - a)

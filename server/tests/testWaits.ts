@@ -2,8 +2,8 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 /*
- * A user who loads folders, saves notes and signs in repeatedly. It runs in a separate process, because the attacking test
- * is too busy to measure response times. Each output line describes one response.
+ * A user who loads folders, saves notes and signs in repeatedly, in a separate process: the attacking test is too busy
+ * to measure response times. Each output line describes one response.
  *
  *   node --import tsx server/tests/testWaits.ts <address> <the server's process> <name> <password>
  */
