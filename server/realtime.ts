@@ -341,7 +341,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
   }
 
   function install(app: FastifyInstance): void {
-    /** Refuses before the upgrade, because pages then increase their retry delay. The delay slows down all other clients. */
+    /** Refuses before the upgrade, so that pages increase their retry delay. Waits first, for clients that don't. */
     async function preValidation({ query }: FastifyRequest<WithToken>): Promise<void> {
       const user = auth.findByToken(query.token ?? '')
       if (!user || connectionsOf(user.id).size < maxConnections) return

@@ -47,7 +47,7 @@ export function announceServer({ host, port, title }: Place): () => Promise<void
   }
 }
 
-/** The server listens on one address only: the package would announce all of this machine. */
+/** Announces the one address that the server listens on, instead of all addresses of this machine. */
 function announceOnly(address: string, service: Service): void {
   const records = service.records.bind(service)
   const own = { name: service.host, type: address.includes(':') ? 'AAAA' : 'A', ttl: 120, data: address } as const

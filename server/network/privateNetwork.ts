@@ -27,7 +27,7 @@ for (const [network, bits] of [
   closed.addSubnet(network, bits, 'ipv6')
 }
 
-/** Private networks in which users run their own services. The other closed ones, such as link-local, are never allowed. */
+/** Private networks in which users run their own services. All other addresses in `closed` are always refused. */
 const home = new BlockList()
 home.addSubnet('10.0.0.0', 8, 'ipv4')
 home.addSubnet('100.64.0.0', 10, 'ipv4')
@@ -46,7 +46,7 @@ export function isPrivateAddress(address: string): boolean {
 /** For host names in URLs. Literal addresses need this check, since they are never looked up. */
 export const isPrivateHost = (host: string) => isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isPrivateAddress(host)
 
-/** The same for requests that may go to private networks. */
+/** Like `isPrivateHost`, for requests that may go to private networks. */
 export const isClosedHost = (host: string) => isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isClosedAddress(host)
 
 function isClosedAddress(address: string): boolean {

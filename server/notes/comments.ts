@@ -103,7 +103,7 @@ export function addComment(
   return comment
 }
 
-/** Any guest: the same person may use several names and links. */
+/** Consecutive comments by guests share a version, whatever their names: one person may use several. */
 function isLastByGuest(db: Database, noteId: string): boolean {
   const last = 'SELECT shareId FROM note_comments WHERE noteId = ? ORDER BY createdAt DESC, rowid DESC LIMIT 1'
   return !!db.prepare(last).pluck().get(noteId)

@@ -126,8 +126,8 @@ export function insertFirstNotebook(db: Database, space: Space, localize: Locali
 }
 
 /**
- * Moves a folder with its descendants to the recycle bin, and returns the ids of the notes. Works in several transactions.
- * Folders go last, so that the remaining notes stay visible if that is interrupted.
+ * Moves a folder and its descendants to the recycle bin (`keys`, the folder first), and returns the ids of the notes.
+ * Works in several transactions: folders go last, so that the remaining notes stay visible if it is interrupted.
  */
 export async function trashBranch(services: Services, user: Principal, keys: readonly NodeKey[]): Promise<string[]> {
   const { db } = services

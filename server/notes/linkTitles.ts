@@ -10,7 +10,7 @@ import type { IndexedText } from './searchIndex'
 /** Characters. Longer texts keep their stored titles: finding the links would take a second. */
 const maxRead = 500_000
 
-/** Returns the titles of notes that the user may read. For others, the stored text of the link, or `otherwise`. */
+/** Returns a function for a note's title. If the user can't read the note: the link's stored text, or `otherwise`. */
 export function titlesFor(
   { db, access }: { db: Database; access: Access },
   user: Principal,

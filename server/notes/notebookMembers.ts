@@ -148,7 +148,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     }
   }
 
-  /** The user leaves a shared branch. Call inside a transaction. Their grants below it are suspended until they return. */
+  /** The user leaves a shared branch. Call inside a transaction. Suspends their grants below it until they return. */
   function leave(user: SignedInUser, shared: Shared): void {
     if (access.sharedRoot(user, shared) !== shared.node) throw notOneself()
     limits.limitBelow(user.id, shared.node)
@@ -219,7 +219,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     })
   }
 
-  /** Runs `work` in a transaction. If the user has less rights afterwards, links that they know won't restore them. */
+  /** Call inside a transaction. If the user has fewer rights after `work`, links that they know won't restore them. */
   function change(userId: string, shared: Shared, work: () => void): void {
     const rightNow = () => access.rightsOn({ id: userId }, shared)?.right
     const before = rightNow()

@@ -199,10 +199,9 @@ export function firstOrder(db: Database, space: Space): number {
 type TextSave = 'unchanged' | 'stale' | 'saved'
 
 /**
- * Saves title, text and format, and updates everything that depends on them. `version` must be the current one, unless
- * nothing changes: a retry of a successful save is 'unchanged', not 'stale'. `changeType` and `changeSummary` appear in the
- * history. Small changes share a history entry with earlier ones; call `beginVersion` before to keep the old text in any
- * case.
+ * Saves title, text and format to the row and to `note`, with all that depends on them. `version` must be current,
+ * unless nothing changes: a retry of a successful save is 'unchanged', not 'stale'. `changeType` and `changeSummary`
+ * appear in the history, where small changes share an entry: call `beginVersion` first to keep the old text anyway.
  */
 export function saveText(
   notes: NoteServices,
@@ -262,6 +261,7 @@ export function restoreNote(db: Database, id: string): void {
   placeNode(db, noteKey(id), parent)
 }
 
+/** Returns the new parent. Notes that are skipped pass on their grants to the node below them. */
 function restoreFoldersAbove(db: Database, note: NodeKey): NodeKey | null {
   const path = pathOf(db, findPlaced(db, note)?.treeParent ?? null)
   const outsideTrash = new Set(

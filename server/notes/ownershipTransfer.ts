@@ -8,8 +8,7 @@ import { placeNode, splitNodeKey, subtree } from './tree'
 
 /**
  * Call in the transaction that transfers these nodes to another owner. Ends all share links, invitations and publications.
- * Other users keep access as members, visible in the list of members, but lose the rights to manage and reshare. Denials
- * stay.
+ * Other users stay as visible members, but lose the rights to manage and reshare. Denials stay.
  */
 export function revokeSharesBeforeTransfer(db: Database, nodes: readonly NodeKey[], receiver: string): void {
   const names = {
@@ -26,6 +25,7 @@ export function revokeSharesBeforeTransfer(db: Database, nodes: readonly NodeKey
     `UPDATE note_shares SET ${endedLink}
      WHERE noteId IN (SELECT id FROM notes WHERE id ${among('notes')} AND workspaceId IS NULL)`,
   )
+  // Part of the signature of permanent file URLs, so the old ones end.
   run(`UPDATE attachments SET receivers = receivers + 1 WHERE workspaceId IS NULL AND noteId ${among('notes')}`)
   run(`DELETE FROM notebook_invitations WHERE notebookId ${among('notebooks')}`)
   // Disabled, not deleted: the comments of its guests belong to it.

@@ -38,7 +38,7 @@ const maxFollowed = 500
 /** Maximum number of full-text searches for lost passages per save. */
 const maxSearched = 50
 
-/** Call in the transaction that stores the text. */
+/** Updates the passages after a change of the note's text. Call in the transaction that stores it. */
 export function followPassages(db: Database, noteId: string, from: Text, to: Text): void {
   if (from.content === to.content) return
   const rows = listAnchored(db, noteId)
@@ -60,7 +60,7 @@ export function followPassages(db: Database, noteId: string, from: Text, to: Tex
   }
 }
 
-/** The passage may be new text that wasn't saved when the comment was written. */
+/** Finds a passage by its text. It may be missing in `before`: comments can refer to text that wasn't saved yet. */
 function search({ now, past }: Passage, before: AnchoredText, after: AnchoredText, diff: TextDiff | null): Passage {
   const found = diff && now && locate(now, before)
   if (found) return followPassage({ now: found, past }, diff)

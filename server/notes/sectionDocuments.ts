@@ -29,7 +29,7 @@ export function createSectionDocuments(db: Database) {
   const putState = db.prepare('INSERT OR REPLACE INTO note_sections (noteId, sectionId, state) VALUES (?, ?, ?)')
   const dropStates = db.prepare('DELETE FROM note_sections WHERE noteId = ?')
 
-  /** Call inside a transaction. null: the note isn't rich text. */
+  /** The note's current sections. Call inside a transaction. null: the note isn't rich text. */
   function open({ id, content }: Text): SectionSet | null {
     const sections = buildSubdocumentSections(id, content)
     if (!sections) return null

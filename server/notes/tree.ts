@@ -147,9 +147,9 @@ export function promoteChildren(db: Database, key: NodeKey): void {
 }
 
 /**
- * Copies grants to nodes that move out of a node to its parent, so that nobody's rights on them change. Denials are copied,
- * too. Users who had access only through the node itself lose it. On notes, all copied grants become memberships, since
- * their permission dialog shows no others.
+ * Copies the grants of a node to nodes that leave it, such as its children when it is deleted. Denials stay, and users
+ * who also have access further up keep the same rights. Users who had access only through the node lose it. On notes,
+ * copied grants become memberships, since their permission dialog shows no others.
  */
 export function keepRights(db: Database, key: NodeKey, moved: readonly NodeKey[]): void {
   const [, ...above] = pathOf(db, key)

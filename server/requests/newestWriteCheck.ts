@@ -5,9 +5,9 @@ import type { Database } from '../types'
 const maxAge = 30 * 86_400_000
 
 /**
- * Returns a function that says whether a write is newer than all others of the same device to the same place. Requests that
- * arrive late or twice would otherwise undo newer changes. `step`: the write stamp (`src/api/writeStamps.ts`); without one,
- * every write counts as newest.
+ * Returns a function that says whether a write is newer than all others of the same device to the same field (`place`).
+ * Requests that arrive late or twice would otherwise undo newer changes. `step`: the write stamp, see
+ * `src/api/writeStamps.ts`. Without one, every write counts as newest.
  */
 export function createNewestWriteCheck(db: Database) {
   const upsert = db.prepare(
@@ -25,8 +25,8 @@ export function createNewestWriteCheck(db: Database) {
 }
 
 /**
- * Whether a text arrives for the first time under an id that the client has chosen. A retry must not restore something that
- * was deleted since. Another text with the same id is no retry.
+ * Whether a text arrives for the first time under an id chosen by the client: the constant write stamp is new only once.
+ * A retry must not restore what was deleted since. Another text with the same id is no retry.
  */
 export function isFirstDelivery(db: Database, id: string, text: string): boolean {
   const fingerprint = createHash('sha256').update(text).digest('base64url')

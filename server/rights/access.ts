@@ -240,8 +240,8 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /**
-   * Folders that the request's unlock tokens leave locked. Pages hide their content themselves; search, exports and other
-   * routes that select notes exclude it. For access tokens, only folders within their limits.
+   * Folders that the request's unlock tokens leave locked. Lists contain their notes, and pages hide them. Exports and
+   * other routes that select notes exclude them. For access tokens, only folders within their limits.
    */
   function lockedFor(request: FastifyRequest, user: Principal): ReadonlySet<string> {
     const { token } = user
@@ -441,7 +441,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     )
   }
 
-  /** The readable notes of a space. The personal space includes notes that others have shared, as in the tree. */
+  /** The readable notes of a space. The personal space includes what others have shared, except in `locked` folders. */
   function noteFilterWithShared(
     user: Principal,
     space: Space,
@@ -480,7 +480,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const resources: (Resource & { needed: Right })[] = isForAll ? [{ ...uploader, node: null, needed: 'read' }] : []
     for (const find of findFileResources) resources.push(...(find.all({ id: attachmentId }) as typeof resources))
     for (const resource of resources) {
-      // Tokens that are limitByToken to folders can't read files outside the tree, such as a task's picture.
+      // Tokens that are limited to folders can't read files outside the tree, such as a task's picture.
       if (user.token?.notebooks && resource.node === null) continue
       const rightsHere = effectiveRights(user, resource)
       if (!holds(rightsHere?.right, resource.needed)) continue

@@ -35,6 +35,7 @@ import { createTaskStore } from '../tasks/tasks'
 import type { SignedInUser } from '../types'
 
 const maxFormatted = 20
+/** Tokens of a note to format, and of all notes of a folder together. */
 const maxFormattedLength = 8000
 const textBudget = 6000
 const maxFolders = 300
@@ -42,13 +43,12 @@ const maxSuggestions = 5
 const maxImported = 50
 const maxDocumentSize = 50 * 2 ** 20
 const maxBatchSize = 200 * 2 ** 20
+// Reasons why a note stays unchanged, or a document isn't imported.
 const closed = { en: 'Some notes are locked or may not be changed.', zh: '有的笔记已锁定或无权修改。' }
-
 const tooRich = {
   en: 'Some notes have colours, merged cells or other things that formatting would lose.',
   zh: '有的笔记含有颜色、合并单元格等格式化后会丢失的内容。',
 }
-
 const blank = { en: 'Some notes have no text.', zh: '有的笔记没有文字。' }
 const tooLong = { en: 'Some notes are too long for the AI.', zh: '有的笔记过长，AI 无法处理。' }
 const silent = { en: 'The AI answered without a word.', zh: 'AI 没有给出任何内容。' }
