@@ -1,10 +1,7 @@
 import { randomUuid } from '@/lib/randomUuid'
 import { textAddedSince } from '@/lib/textAddedSince'
 
-/**
- * A comment that is being written. It gets its id with the first character, so that sending it again never creates a second
- * one.
- */
+/** A comment that is being written. Its id is set with the first character, so that a retry creates no duplicate. */
 export interface UnsentComment {
   text: string
   /** '' while the text is blank. */

@@ -217,9 +217,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
       })
     },
 
-    /**
-     * Returns true if the notebook has a new owner. The dialog must close then: the user may no longer see the permissions.
-     */
+    /** Returns true if the notebook has a new owner. Close the dialog then: the user may have lost access to it. */
     transfer: async (member: NotebookMember): Promise<boolean> => {
       if (isBusy) return false
       setBusy(true)

@@ -11,7 +11,7 @@ export interface TaskInboxItem extends Task {
   inboxAt: string
 }
 
-/** Also works offline, from stored data and pending changes. `isRead`: the inbox was loaded at least once. */
+/** Offline, returns the stored copy, and false for `isNow`. `isRead`: the inbox was loaded at least once. */
 export async function listTaskInbox(): Promise<{ items: TaskInboxItem[]; isNow: boolean; isRead: boolean }> {
   const { answer, isNow } = await readPlanning<{ items: TaskInboxItem[] }>(planPaths.inbox())
   return { items: withPendingCaptures(answer?.items ?? []), isNow, isRead: answer !== null }

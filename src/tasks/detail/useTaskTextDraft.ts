@@ -138,8 +138,8 @@ class Typing {
   private isWanted = false
   /** A rejected text, which the list may still show for a moment. */
   private refused: string | undefined
+  /** Identifies this field to the server, which detects text that it has already received. */
   private writer: string
-  /** The write stamp of this text. */
   private step: string
 
   constructor(

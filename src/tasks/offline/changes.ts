@@ -20,10 +20,7 @@ import {
 } from './state'
 import type { TaskOfflineOp } from './windowRecords'
 
-/*
- * Applies changes to the local copy. All functions here are pure: they are used for optimistic updates, for applying
- * pending changes to a server response, and for applying the response itself.
- */
+/* Pure functions that apply changes to the local copy: new ones, pending ones and those in a server response. */
 
 export function newOp(kind: TaskOfflineOp['kind'], entityId: string, more: Partial<TaskOfflineOp> = {}): TaskOfflineOp {
   const id = `${kind.startsWith('task') ? 'task' : 'habit'}-op:${randomUuid()}`
@@ -251,7 +248,10 @@ export function withoutDeletedTask(state: TaskOfflineState, op: TaskOfflineOp): 
   return { ...state, tasks, queue: withDeletedTaskEdit(queue, task, written) }
 }
 
-/** Removes a deleted record, and pending changes to it and its descendants unless they are being sent. */
+/**
+ * Removes a deleted record, and pending changes to it and its descendants unless they are being sent. `isUnsent`: its
+ * creation was still pending, so the server needs no deletion.
+ */
 export function afterDeletion(
   state: TaskOfflineState,
   kind: 'task.delete' | 'habit.delete',

@@ -27,10 +27,7 @@ import {
 } from './state'
 import type { TaskOfflineOp } from './windowRecords'
 
-/*
- * Sends reads and writes of tasks to the server, or queues writes while offline. Results come from the local copy with
- * pending changes applied.
- */
+/* Reads and writes tasks on the server. While it is offline, reads use the local copy and writes are queued. */
 
 export interface TaskOfflineOptions {
   getServerUrl(): string
@@ -52,6 +49,7 @@ export interface Write<T> {
   shown?(state: TaskOfflineState, answer: T): T
   /** The caller's result if the change is queued. */
   local(state: TaskOfflineState, id: string): T
+  /** Applies the queued change to the copy, if `tasksAfter` and `habitsAfter` aren't sufficient. */
   apply?(state: TaskOfflineState, id: string): TaskOfflineState
 }
 
