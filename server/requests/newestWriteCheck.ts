@@ -25,7 +25,7 @@ export function createNewestWriteCheck(db: Database) {
 }
 
 /**
- * Whether a text arrives for the first time under an id chosen by the client: the constant write stamp is new only once.
+ * Whether a text arrives for the first time under an id of the client: the constant write stamp is new only once.
  * A retry must not restore what was deleted since. Another text with the same id is no retry.
  */
 export function isFirstDelivery(db: Database, id: string, text: string): boolean {
