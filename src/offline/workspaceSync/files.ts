@@ -25,10 +25,7 @@ let fittingLimit = ''
 /** Resolves once no file is being downloaded. */
 export const filesAtRest = async () => current?.done
 
-/**
- * Downloads all queued files, including those queued in the meantime. That may take hours, during which notes continue
- * to be synced.
- */
+/** Downloads all queued files, also those queued meanwhile. Notes continue to be synced, since it may take hours. */
 export function downloadFiles(db: LocalDb, signal: AbortSignal): void {
   if (current && !current.signal.aborted) return
   const run = { signal, done: runFiles(db, signal) }
@@ -110,6 +107,7 @@ async function rememberFailure(db: LocalDb, job: OfflineAttachmentJob, error: un
   await done
 }
 
+/** Adds these numbers to the displayed progress. */
 function count(more: Partial<typeof noAttachments>): void {
   const state = getOfflineSyncState()
   const names = Object.keys(more) as (keyof typeof noAttachments)[]
