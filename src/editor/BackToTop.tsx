@@ -11,7 +11,7 @@ interface Scrolled {
 const wantedFrom = 240
 const shadowFrom = 4
 
-/** Button that scrolls back to the top; shown once the user has scrolled far enough. */
+/** A button that scrolls back to the top. Also sets `session.isScrolled`, which gives the toolbar a shadow. */
 export function BackToTop({ sheet }: Scrolled) {
   const { session, isCompact } = useRichTextEditor()
   const isBelow = useScrolledBeyond(sheet, shadowFrom)

@@ -10,7 +10,6 @@ import {
 } from '@tiptap/pm/transform'
 import { type DocumentRange, findLaterInsertions } from './laterInsertions'
 
-/** Replaces some of the text, or the blocks around it. */
 type Replacement = ReplaceStep | ReplaceAroundStep
 
 export const isReplacement = (step: unknown) => step instanceof ReplaceStep || step instanceof ReplaceAroundStep
@@ -128,6 +127,7 @@ class SparingStep extends CollaborativeUndoStep {
   }
 }
 
+/** Returns what remains of a step when the text that others have inserted in its range is kept. */
 function spare(document: Node, step: Replacement, words: readonly DocumentRange[]): readonly Replacement[] {
   if (step.from === step.to) return words.some((each) => isBack(document, step, each)) ? [] : [step]
   if (step instanceof ReplaceAroundStep) return []

@@ -54,13 +54,12 @@ export function rememberCut(noteId: string, { before, doc, mapping }: Transactio
   return left
 }
 
-/** Gives pasted lines that were cut before their former ids. */
 export function pasteCut(noteId: string, transaction: Transaction, replaced: { from: number; to: number }): void {
   const { mapping } = transaction
   putBack(noteId, transaction, { from: mapping.map(replaced.from, -1), to: mapping.map(replaced.to) })
 }
 
-/** Does the same for lines that are restored or moved back by undo. */
+/** Restores the former ids of cut lines that undo or redo has inserted again. */
 export function undoCut(noteId: string, undone: Transaction, state: EditorState): Transaction | null {
   if (cut?.noteId !== noteId || !isHistoryTransaction(undone)) return null
   const { tr } = state
@@ -111,6 +110,7 @@ function takeAlong(id: string, { before, mapping }: Transaction, transaction: Tr
   return true
 }
 
+/** Finds the cut lines in a range where text was inserted, and gives them their former ids. */
 function putBack(noteId: string, transaction: Transaction, { from, to }: { from: number; to: number }): void {
   const pasted = new Map<number, Node>()
   const places = new Map<string, number>()

@@ -89,7 +89,7 @@ function findSpot(document: Node, { blockId, offset }: Spot): number | null {
   return found
 }
 
-/** Replays the changes to rebuild the undo history. If they belong to a part of the note, the rest is unchanged. */
+/** Replays the earlier documents as undoable changes. If they are only a section of the note, the rest is kept. */
 function withHistory(now: EditorState, { text, earlier }: Pick<Left, 'text' | 'earlier'>): EditorState {
   const { doc, schema, plugins } = now
   const known = new Map<Node, Node>()

@@ -10,10 +10,10 @@ interface Written extends DocumentRange {
   index: number
 }
 
-/** Cached by step maps: undo inverts many steps through the same list, to which it only appends. */
+/** Cached by the list of step maps: undo maps many steps through the same list, and only appends to it. */
 const written = new WeakMap<readonly StepMap[], { stretches: readonly Written[]; until: number }>()
 
-/** For an undo step that is mapped to the current document: the current ranges of text inserted by others since. */
+/** Returns where in the current document others have inserted text since the undo step that `mapping` maps. */
 export function findLaterInsertions(mapping: Mappable): readonly DocumentRange[] {
   if (!(mapping instanceof Mapping)) return []
   const { maps, from } = mapping
