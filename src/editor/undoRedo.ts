@@ -6,8 +6,8 @@ import { CollaborativeUndoStep, isReplacement } from './collaborativeUndoStep'
 import { linesWithin } from './removeUndoDuplicates'
 
 /*
- * Undo and redo for collaborative editing: they affect only the user's own changes. Text that others have added since
- * is kept, with the blocks around it.
+ * Undo and redo for collaborative editing. They revert only the user's own changes, and keep text that others have
+ * added since, with the blocks around it.
  */
 
 export const undoRedo = UndoRedo.extend({
@@ -32,7 +32,7 @@ const ofOwnSteps = (field: StateField<Past>): StateField<Past> => ({
     const next = field.apply(withOwnSteps(transaction), past, before, after)
     const undone = transaction.getMeta('appendedTransaction')?.getMeta('history$')
     if (!undone || !transaction.docChanged) return next
-    // Changes appended to an undo, such as a table repair, are recorded in one stack only. The other needs their maps.
+    // The library records changes appended to an undo, such as a table repair, in one stack. The other needs their maps.
     const { maps } = transaction.mapping
     return Object.assign(next, undone.redo ? { undone: next.undone.addMaps(maps) } : { done: next.done.addMaps(maps) })
   },

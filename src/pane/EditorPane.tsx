@@ -43,7 +43,7 @@ function EmptyScreen() {
     <div className="relative flex flex-1 flex-col bg-bg">
       <BackHeader />
       <ExpandListButton className="absolute top-2 left-3 max-md:hidden" />
-      {/* It comes a moment late: a note may be about to open. */}
+      {/* Fades in after a delay, since a note may be about to open. */}
       <div className="flex flex-1 animate-fade-in flex-col items-center justify-center gap-1 p-6 text-center [animation-delay:150ms] [animation-fill-mode:backwards] max-md:pb-28">
         <FileText className="mb-3 size-9 stroke-[1.1] text-faint max-md:hidden" />
         <p className="font-medium text-md text-secondary">{t('editor.selectNote')}</p>

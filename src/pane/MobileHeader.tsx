@@ -28,7 +28,7 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
   const { setMobileView } = useAppActions()
   const saveState = useAppValue(({ syncStatus, lastSyncedAt }) => ({ syncStatus, lastSyncedAt }))
   const space = useShownSpace()
-  /** Flags can only be set in the note's own space, and not in the trash. */
+  /** Pin, star and lock can only be changed in the note's own space, and not in the trash. */
   const mayFlag = isInCurrentSpace(note) && !note.isTrashed
   const isFixed = !controller.isWritable || isNotesFeatureDisabled
   const [isMenuOpen, setMenuOpen] = useState(false)

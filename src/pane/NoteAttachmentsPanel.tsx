@@ -26,7 +26,6 @@ import '@/files/texts'
 const kinds = ['all', 'image', 'doc', 'video', 'audio', 'other'] as const
 type Kind = (typeof kinds)[number]
 
-/** What is attached to the note on screen. */
 export function NoteAttachments({ note, onClose }: NotePanelProps) {
   return <NoteAttachmentsPanel noteId={note.id} noteTitle={note.title} onClose={onClose} />
 }

@@ -17,8 +17,8 @@ const panels: Record<PanelOfPane, LazyComponent<NotePanelProps>> = {
 }
 
 /**
- * Dialogs about the note on screen, each opened by its command through `openNotePanel`. Where the server gives the note
- * another text, `controller.bringToServer()` comes before it, and `showRewritten()` after it.
+ * Renders the panel that `openNotePanel` has requested for this note. A panel that lets the server replace the note's
+ * text calls `controller.bringToServer()` before the request, and `controller.showRewritten()` with the response.
  */
 export function NotePanels({ note, controller }: Omit<NotePanelProps, 'onClose'>) {
   const [openName, setOpenName] = useState<PanelOfPane | null>(null)

@@ -49,7 +49,6 @@ interface PaneMenuProps {
   onMove(): void
 }
 
-/** Commands that convert the note or create something from it. */
 const takingAway: readonly NoteCommand[] = [printNote, ...exportsOfOpenNote]
 
 /** All actions for the open note that have no button in the toolbar. */
@@ -186,7 +185,7 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
   const { controller, actions, areNotesOff, toggleOutline } = view
   const backlinkCount = useBacklinkCount(note.id)
   const isTrashed = !!note.isTrashed
-  /** Only the owner can change a note's flags, and not while it is in the trash. */
+  /** Pin, star and lock can only be changed in the note's own space, and not in the trash. */
   const mayFlag = isInCurrentSpace(note) && !isTrashed
   const isFixed = !controller.isWritable || areNotesOff
   const isPlaceFixed = isFixed || !rightsOn(note).mayMove
@@ -213,7 +212,7 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
       }
       className="ui-menu max-h-[min(70dvh,var(--radix-popover-content-available-height))] w-64 p-[5px]!"
     >
-      {/* Markdown that can be written in has it among its tools. */}
+      {/* The Markdown editor has a search button in its own toolbar. */}
       {(note.contentFormat !== 'markdown' || !controller.isEditable) && !controller.isHtmlView && (
         <Item icon={<Search />} onClick={closing(() => afterMenu(() => announce('sorna:open-search')))}>
           {t('editor.searchInNote')}

@@ -21,7 +21,7 @@ interface SyncStatusButtonProps extends SyncState {
   onManualSync(): void
   /** Shows only the icon. */
   compact?: boolean
-  /** For fingers. */
+  /** A larger target for touch. */
   size?: 'lg'
 }
 

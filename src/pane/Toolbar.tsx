@@ -40,7 +40,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
   const [isPickerOpen, setPickerOpen] = useState(false)
   const { isReadOnly } = controller
   const isFixed = !controller.isWritable || areNotesOff
-  /** Only the owner can change a note's flags, and not while it is in the trash. */
+  /** Pin, star and lock can only be changed in the note's own space, and not in the trash. */
   const mayFlag = isInCurrentSpace(note) && !note.isTrashed
   const bar = useRef<HTMLElement>(null)
   const isTouched = useMediaQuery('(pointer: coarse)')
@@ -167,7 +167,7 @@ function ShareButton({ note, disabled }: { note: Note; disabled: boolean }) {
   )
 }
 
-/** How many notes link here, and which. */
+/** Shows the number of links to the note, and opens their list. */
 function BacklinksButton({ note, disabled }: { note: Note; disabled: boolean }) {
   const { t } = useTranslation()
   const context = useNoteContext()
@@ -199,7 +199,7 @@ function LiveBadge() {
   const { t } = useTranslation()
   return (
     <Badge tone="success" title={t('pane.live')} className="ml-1 gap-1">
-      {/* In steps: a smooth pulse has the whole page drawn sixty times a second, for as long as the note is open. */}
+      {/* Animated in steps: a smooth pulse would repaint the page sixty times a second. */}
       <i aria-hidden className="size-1 animate-pulse rounded-full bg-current [animation-timing-function:steps(8)]" />
       Live
     </Badge>

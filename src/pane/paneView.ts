@@ -7,7 +7,7 @@ export interface PaneView {
   controller: NoteController
   actions: NoteActions
   presence: NotePresence
-  /** Notes are disabled on the server. Text can still be typed and is stored here; all other actions are disabled. */
+  /** Notes are disabled in this workspace. Typed text is stored on this device; all other actions are disabled. */
   areNotesOff: boolean
   isOutlineShown: boolean
   toggleOutline(): void

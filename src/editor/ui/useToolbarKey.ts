@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { useRichTextEditor } from '../editorContext'
 
-/** Alt+F10 moves the focus to the menu next to the selection, or to the toolbar: Tab indents the text. */
+/** Alt+F10 focuses the toolbar at the selection, or the phone's toolbar. Tab can't: it indents the text. */
 export function useToolbarKey(): void {
   const { editor } = useRichTextEditor()
   useEffect(() => {

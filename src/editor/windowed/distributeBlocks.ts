@@ -1,9 +1,7 @@
 import type { RichTextNode } from '@/content/formats'
 import { longestIncreasingSubsequence } from '@/lib/longestIncreasingSubsequence'
 
-/**
- * Assigns the blocks of a changed note to their previous sections; new blocks go to the section of their neighbours.
- */
+/** Assigns the blocks of a changed note to the sections that had them. New blocks follow the block before them. */
 export function distributeBlocks(
   sections: readonly (readonly RichTextNode[])[],
   blocks: readonly RichTextNode[],

@@ -21,7 +21,7 @@ export interface Section {
 const firstHeadingsDelay = 16
 const maxEmitted = 8
 
-/** Splits a long note into sections, which stay the same while it is open; null: it is edited as a whole. */
+/** Splits a long note into sections, which stay the same while it is open. Returns null for other notes. */
 export function splitIntoSections({ id, content }: Pick<Note, 'id' | 'content'>): Section[] | null {
   const document = readDocument(id, content)
   const sections = document && buildSubdocumentSections(id, JSON.stringify(document))
@@ -75,7 +75,7 @@ export class WindowedNote {
   private readonly outline: SectionOutline
   private wanted: { sectionId: string; localPos: number } | null = null
   private headingsTimer: ReturnType<typeof setTimeout> | undefined
-  /** The texts emitted last, to recognise them when they come back with the note. */
+  /** The texts emitted last. A note with one of them has no remote changes. */
   private emitted: string[] = []
   private isOver = false
 
@@ -210,10 +210,7 @@ export class WindowedNote {
     if (!this.get().shown.has(sectionId)) this.state.change({ shown: new Set(this.get().shown).add(sectionId) })
   }
 
-  /**
-   * Removes the editor of a section, which then emits its pending text. The focused section and the first one keep
-   * theirs.
-   */
+  /** Removes the editor of a section, which emits its pending text. The focused section keeps its editor. */
   hide(sectionId: string): void {
     this.away.add(sectionId)
     const { shown, active } = this.get()
@@ -272,7 +269,8 @@ export class WindowedNote {
   }
 
   /**
-   * Scrolls to a heading. If its section has no editor yet, returns the section to scroll to; the rest follows later.
+   * Scrolls to a heading. If its section has no editor yet, returns its id: the caller scrolls to the section, and the
+   * new editor scrolls to the heading.
    */
   goToHeading(place: number): string | null {
     const target = this.outline.find(place)

@@ -1,6 +1,6 @@
 import { removeReasoningBlocks } from '@/ai/text/answers'
 
-/** A node with an optional id and brackets. Ids are ASCII: "会议(草稿)" as a whole is a name. */
+/** A node with an optional id and a name in brackets. Ids are ASCII: "会议(草稿)" has none and is a name as a whole. */
 const shaped = /^(\s*[\w-]*)(\(\(|\(|\[|\{\{)(.+?)(\)\)|\)|\]|\}\})\s*$/
 
 /** Extracts the Mermaid source from a model's answer. Returns '' if there is none. */

@@ -116,7 +116,7 @@ export interface NoteController {
   applyFields(fields: Partial<Omit<Note, 'id' | 'title' | 'content' | 'contentText' | 'version'>>): void
 }
 
-/** Delay in ms, so that the user doesn't lose the focus while typing a word. */
+/** Delay in ms before changed permissions are applied: they may close the note while the user is typing a word. */
 const sentenceDelay = 1000
 const savedShownFor = 2000
 

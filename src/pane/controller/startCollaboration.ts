@@ -53,7 +53,7 @@ const minRetryDelay = 100
 const maxRetryDelay = 2000
 const beginAnewDelay = 1000
 const safeTimeout = 3000
-/** The store gets the text after this pause in typing, or after the maximum delay. */
+/** The open note gets the document's text after this pause in typing, or after the maximum delay. */
 const takeOverDelay = 600
 const maxTakeOverDelay = 5000
 const quietDelay = 400
@@ -93,7 +93,7 @@ export function startCollaboration(session: NoteSession): () => void {
   }
 }
 
-/** Why the note leaves the document. 'line': no realtime connection; 'replaced': the server's text is shown instead. */
+/** Why collaboration ends. 'line': no realtime connection; 'replaced': the server's text replaces the document's. */
 type Reason = Refusal | 'line' | 'replaced'
 
 class Participation implements CollaborationSession {

@@ -9,7 +9,7 @@ export interface BacklinkGroup {
 
 export type GraphLinkType = 'all' | 'note' | 'block'
 
-/** More nodes would overlap. */
+/** Size of the innermost circle: more nodes would overlap. */
 const maxInCircle = 16
 
 /** Groups backlinks by the linking note, in the order of their first links. */

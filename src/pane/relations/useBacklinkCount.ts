@@ -12,7 +12,7 @@ export function useBacklinkCount(noteId: string): number | null {
     setCount(null)
     api.getBacklinks(noteId, maxCounted).then(
       ({ backlinks }) => isCurrent && setCount(backlinks.length),
-      () => {}, // the panel says what went wrong
+      () => {}, // the panel reports the error
     )
     return () => {
       isCurrent = false

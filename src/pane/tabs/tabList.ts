@@ -2,8 +2,6 @@ import type { Notebook } from '@/api/records'
 import type { NoteTab } from '@/shell/store'
 import { getNotebookPathNames } from '../notebookTree'
 
-/* Functions for the list of open tabs. */
-
 export interface DropMark {
   tabId: string
   edge: 'before' | 'after'
@@ -17,6 +15,7 @@ export function findNeighborTab(tabs: readonly NoteTab[], id: string): NoteTab |
   return index === -1 ? undefined : (tabs[index + 1] ?? tabs[index - 1])
 }
 
+/** Returns this tab and all tabs on one side of it. */
 export function keepTabsBeside(tabs: readonly NoteTab[], id: string, side: 'left' | 'right'): NoteTab[] {
   const index = tabs.findIndex((tab) => tab.id === id)
   return side === 'left' ? tabs.slice(0, index + 1) : tabs.slice(index)
