@@ -1,7 +1,4 @@
-/*
- * Converts the text of links between the notes of an archive. It is Markdown in ordinary links, but plain text in note
- * links.
- */
+/* Converts the text of links between notes in an archive: Markdown in ordinary links, plain text in note links. */
 
 /** Characters that would end the link text or format it. Underscores within words don't. */
 const formattingCharacter = /[\\`*[\]<$|~]|==|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|&(?=#?\w+;)/u

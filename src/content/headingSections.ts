@@ -29,7 +29,7 @@ export interface NoteSectionScan {
 }
 
 const maxTitleLength = 200
-/** Starts before the white space: a search from each blank would take quadratic time. */
+/** The lookbehind prevents a new search from each blank, which would take quadratic time. */
 const blockMarker = /(?<!\s)\s+\^blk_[\w-]{6,}\s*$/
 const closingMarks = /(?<!\s)\s+#+\s*$/
 const pictures = new RegExp(`!${label}${target}`, 'g')

@@ -108,7 +108,7 @@ export function showServerTitle(session: NoteSession, { title, version }: Pick<N
   const joined = mergeNoteTitle({ id: note.id, title }, note.title, ancestryOf(note.id, note.version)) ?? note.title
   session.unsaved = { ...unsaved, title: joined }
   if (joined === title && unsaved.isTitleAlone && !session.isSaving) {
-    // The offline queue has delivered it.
+    // The offline queue has delivered the title.
     session.unsaved = null
     saveTypedTitle(draftOf(note, { ...note, title }), false)
     reportSyncStatus(session, 'saved')
@@ -215,7 +215,7 @@ async function takeNewerVersion(session: NoteSession): Promise<void> {
       await waitForImeComposition(session.noteId)
       remote = await api.getNote(session.noteId)
     }
-    // The response came from the offline copy, which may be older than the server's note.
+    // In this case, `remote` is the offline copy, which may be older than the server's note.
     if (getOfflineSnapshot(session.noteId)) {
       session.isBehind = true
       lookAgain(session)
@@ -275,7 +275,7 @@ function applyUnlessTyped(session: NoteSession, remote: Note): void {
     return
   }
   session.unsaved = null
-  // The offline queue has delivered it.
+  // The offline queue has delivered the unsaved text.
   if (isDelivered) {
     // Closed windows may have left drafts of earlier versions of this text.
     if (!unsaved.isTitleAlone) confirmDrafts(note.id, unsaved, ancestryOf(note.id, note.version), remote)
@@ -338,7 +338,7 @@ export function showResolvedConflict(session: NoteSession, detail: ConflictResol
     const { content, contentText } = snapshot
     const text = { title: snapshot.title ?? note.title, content, contentText }
     const { version, contentFormat } = note
-    // Parts of it may have reached the note already.
+    // Parts of this text may have reached the note already.
     rememberSentText(note.id, version, detail.resolvedLocal)
     recordVersionConflict(note.id, { ...text, version, contentFormat }, version, server, detail.copy)
     session.editor?.discardPending()
@@ -360,7 +360,7 @@ export function showResolvedConflict(session: NoteSession, detail: ConflictResol
     reportSyncStatus(session, 'saved')
     return
   }
-  // It may have been saved by another page.
+  // Another page may have saved this text.
   rememberServerText(server)
   showServerNote(session, server)
   // Local changes to the title are kept in the original note.
