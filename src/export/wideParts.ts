@@ -163,9 +163,7 @@ function tryTable(original: HTMLTableElement): Trial {
   }
 }
 
-/**
- * For tables with more than 200 rows: the rows with the longest words and texts, which determine the widths. null: all rows.
- */
+/** Above `maxMeasuredRows`: the rows with the longest words and texts, which determine the widths. null: all rows. */
 function widestRows(table: HTMLTableElement): HTMLTableRowElement[] | null {
   if (table.rows.length <= maxMeasuredRows || table.querySelector('[rowspan]:not([rowspan="1"])')) return null
   const rows = [...table.rows].map((row) => ({

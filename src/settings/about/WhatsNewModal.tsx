@@ -93,7 +93,7 @@ function Entry({ entry: { version, date, body, bodyEn }, isNew }: { entry: Chang
   )
 }
 
-/** Loads the changelog when the dialog first opens. After a failure, the next opening tries again. */
+/** Loads the changelog when the dialog first opens. After a failure, reopening the dialog tries again. */
 function useChangelog(open: boolean) {
   const [entries, setEntries] = useState<readonly ChangelogEntry[] | null>(null)
   const [hasFailed, setFailed] = useState(false)

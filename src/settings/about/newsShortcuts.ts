@@ -3,8 +3,8 @@ import { getShortcutLabel } from '@/shell/shortcuts'
 const namedCommand = /`\{([\w-]+)\}`/g
 
 /**
- * Replaces commands such as `{new-note}` with their current shortcuts. Lines about shortcuts that don't exist here are left
- * out, on phones all of them.
+ * Replaces commands such as `{new-note}` with their current shortcuts. Removes lines whose commands have no shortcut here;
+ * on phones, all lines with commands.
  */
 export function withCurrentShortcuts(news: string, isPhone = false): string {
   return news
