@@ -28,11 +28,11 @@ export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }
     (note) => {
       answered = note
     },
-    () => {}, // told below
+    () => {}, // handled where `remote` is awaited
   )
   const row = await getNote(noteId).catch(() => undefined)
   if (row) rememberLocalText(row)
-  // After a crash there may be an unsaved draft. Whether it still fits depends on the server's version, if reachable.
+  // A crash may have left a draft. Only the server's version tells whether it still applies, so wait a moment for it.
   if (!answered && hasOrphanedDraftOf(noteId)) await isServerSilent(remote)
   const here = asComplete(row)
   // If `fetchRemote` has answered already, its note is newer than the local copy.

@@ -40,7 +40,7 @@ export function notifyKnowledgeTreeChanged(reason: string): void {
 }
 
 /**
- * Synchronizes with the server and updates lists and tree. Returns `null` when no refresh was needed. `notify` shows the
+ * Synchronizes with the server and updates lists and tree. Returns `null` if no refresh was needed. `notify` shows the
  * result; `force` refreshes even shortly after another refresh.
  */
 export async function refreshCurrentSpace(
@@ -80,7 +80,7 @@ function announceRefresh(reason: RefreshReason | 'sync-snapshot'): void {
   announce('sorna:workspace-refresh-applied', { reason, at: Date.now() })
 }
 
-/** Refreshes when the user returns. Returns a function that stops this. */
+/** Refreshes when the user or the connection returns, in the desktop app also regularly. Returns a stop function. */
 export function refreshOnReturn(): () => void {
   const listening = new AbortController()
   const { signal } = listening

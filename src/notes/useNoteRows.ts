@@ -73,7 +73,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
       console.warn('[NoteList] fetch notes failed', error)
       setFailed(true)
     }
-    /** Called when the server is slow and the list of this device is shown in the meantime. */
+    /** Replaces the list of this device with the server's as soon as a slow response arrives. */
     function follow(coming: Promise<NoteListItem[]>): void {
       if (!isLatest()) return
       tries.end()
@@ -95,7 +95,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
         },
       )
     }
-    // Only the list of this device was shown, or none. Loads again as soon as the server answers.
+    // Loads again as soon as the server responds. Until then, the list of this device is shown, or none.
     async function askAgain(): Promise<void> {
       try {
         await readCurrentSpaceListing(getCurrentWorkspace())
@@ -143,7 +143,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
   return { rows, query, isLoading, hasFailed, reload }
 }
 
-/** Whether notebooks are loaded. They determine which notes are locked, so no rows are shown before. */
+/** Loads the notebooks if necessary. Returns whether they are loaded: before, it is unknown which notes are locked. */
 export function useAreNotebooksLoaded(): boolean {
   const { refreshNotebooks } = useAppActions()
   const hasNotebooks = useAppValue((state) => state.notebooks.length > 0)
@@ -172,7 +172,7 @@ function useServerNews(shown: { readonly current: { view: NoteListView } }, acti
         reasons.clear()
       }, reloadDelay)
     }
-    // Changes are collected, so that many people writing don't cause the list to be sorted several times a second.
+    // Changes are collected, so that the list isn't sorted several times a second while many people write.
     const waiting = new Map<string, Partial<NoteListItem>>()
     let changeTimer: ReturnType<typeof setTimeout> | undefined
     const showWaiting = () => {

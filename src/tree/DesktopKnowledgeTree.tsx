@@ -160,7 +160,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
       />
       <TreeScroller variant={variant} ref={scroller} {...keys.handlers} {...pointer.handlers}>
         {tree.error && <LoadError error={tree.error} loading={tree.isLoading} />}
-        {/* A name that is being typed keeps its field whatever loads meanwhile. */}
+        {/* While the user types the name of a new node, no spinner replaces the field. */}
         {newNodes.length === 0 && isFirstLoadPending(tree) ? (
           <div className="grid place-items-center py-10 text-tertiary">
             <Spinner label={t('common.loading')} className="size-5" />
@@ -195,8 +195,8 @@ function NothingHere({ isFiltering }: { isFiltering: boolean }) {
 }
 
 /**
- * Expands the tree to the open note and scrolls there: only once per position, or every save would scroll the tree back. While
- * a filter is active, this waits until it is cleared.
+ * Expands the tree to the open note and scrolls there. Repeats this only if another note is opened or this one is moved.
+ * While a filter is active, this waits until it is cleared.
  */
 function useReveal(
   isWanted: boolean,

@@ -16,7 +16,6 @@ import type { NewNodeEntry } from './withoutServer'
 interface NewNodeRowProps {
   entry: NewNodeEntry
   level: number
-  /** Without the space for a chevron. */
   isBare?: boolean
   variant: TreeVariant
   actions: TreeActions
@@ -43,7 +42,7 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
     if (!error) return
     const { activeElement } = document
     row.current?.scrollIntoView({ block: 'nearest' })
-    // The user may already be typing elsewhere: takes no focus then, and keeps that field in view.
+    // If the user is already typing elsewhere, the focus stays there. The name field of another new node stays in view.
     if (!activeElement?.matches(writing)) input.current?.focus({ preventScroll: true })
     else activeElement.closest('[data-knowledge-tree-inline-create]')?.scrollIntoView({ block: 'nearest' })
   }, [error])

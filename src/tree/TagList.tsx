@@ -53,7 +53,6 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
           isExpanded ? 'grid-rows-[1fr]' : 'invisible grid-rows-[0fr] opacity-0',
         )}
       >
-        {/* One stop for the Tab key; the arrow keys go from tag to tag. */}
         <div
           role="toolbar"
           aria-orientation="vertical"

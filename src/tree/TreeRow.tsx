@@ -54,7 +54,7 @@ export function indentOf(level: number, variant: TreeVariant): string {
   return `min(${full}px, 100% - ${leastRow})`
 }
 
-/** Renders again only when its node changes. The tree handles its events. */
+/** The tree handles the keyboard, drag and touch events of its rows. */
 export const TreeRow = memo(function TreeRow({
   node,
   level,

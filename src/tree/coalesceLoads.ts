@@ -2,8 +2,8 @@
 const loadTimeout = 15_000
 
 /**
- * Merges overlapping loads: calls during a load share the next one. `restart` invalidates earlier loads, which have to check
- * `isCurrent` before they store anything.
+ * Merges overlapping loads: calls during a load share the next one. `restart` starts a load at once and invalidates
+ * earlier ones. Therefore, `load` has to check `isCurrent` before it stores anything.
  */
 export function coalesceLoads(load: (isCurrent: () => boolean) => Promise<void>) {
   let turn = 0

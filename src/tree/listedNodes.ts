@@ -14,7 +14,7 @@ function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
   const children = new Map<NodeKey, number>()
   for (const id of part.folders.keys()) children.set(`notebook:${id}`, 0)
   for (const note of part.notes.values()) if (!isTrashed(note)) children.set(`note:${note.id}`, 0)
-  /** Nodes below one that the user may not see become roots. */
+  /** Counts a child of `parent`. Returns `parent`, or null if the user can't see it: its children become roots. */
   function place(parent: NodeKey | null): NodeKey | null {
     const count = parent === null ? undefined : children.get(parent)
     if (parent === null || count === undefined) return null

@@ -8,7 +8,7 @@ import { ownNodes, sharedNodes } from './listedNodes'
 import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
 import { getTreeSortMode } from './treePrefs'
 
-/** Permissions aren't stored on the device, so nothing is allowed. */
+/** Downloaded notes are stored without permissions, so nothing is allowed. */
 const nothing = {
   canCreate: false,
   canEdit: false,
@@ -23,8 +23,8 @@ const plain = { isExpanded: 0, isPinned: 0, isFavorite: 0, isLocked: 0, isDelete
 const access = { source: 'owner', capabilities: nothing }
 
 /**
- * The current space from this device, for an offline start: the last listing with its permissions, or a tree built from the
- * downloaded notes, in which documents are directly below their folders.
+ * The current space from this device, for an offline start: the last listing with its permissions, or a tree built from
+ * the downloaded notes, in which documents are directly below their folders.
  */
 export async function readLocalTree(): Promise<KnowledgeTreeNode[]> {
   const workspaceId = getCurrentWorkspace()
@@ -50,8 +50,8 @@ export async function readLocalTree(): Promise<KnowledgeTreeNode[]> {
 }
 
 /**
- * Applies queued writes to the tree: deleted notes disappear, new and moved ones are in their folder. Returns the same list if
- * nothing changes. `listed`: the server's last list, for notes restored from the trash.
+ * Applies queued writes to the tree: deleted notes disappear, new and moved ones are in their folder. Returns the same
+ * list if nothing changes. `listed`: the server's last list, for notes restored from the trash.
  */
 export function withWaitingWrites(nodes: readonly KnowledgeTreeNode[], listed = nodes): readonly KnowledgeTreeNode[] {
   const waiting = loadOfflineQueue().filter((item) => !item.blocked && !isVersionConflictItem(item))

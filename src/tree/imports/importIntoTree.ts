@@ -147,7 +147,7 @@ function notify(count: number, failures: readonly string[], ignored: number, par
   }
 }
 
-/** The nearest notebook above the target. */
+/** The id of the notebook in which notes below `parent` are created. */
 async function resolveImportNotebook({ parent, nodes, fallbackNotebookId }: TreeImportContext): Promise<string> {
   if (parent) {
     const above = [parent, ...getNodeAncestors(parent, nodes).reverse()]
