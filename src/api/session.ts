@@ -4,7 +4,7 @@ export const tokenKey = 'sorna-token'
 export const personalWorkspace = 'personal'
 /** The workspace that was last opened in any window. New windows start with it. */
 const workspaceKey = 'sorna-current-workspace'
-/** The same with the user who opened it. Older versions only write `workspaceKey`. */
+/** The same workspace, with the user who opened it. Older versions only write `workspaceKey`. */
 const choiceKey = 'sorna-current-workspace-choice'
 /** The workspace of this window, with the user who opened it. */
 const windowKey = 'sorna-window-workspace'

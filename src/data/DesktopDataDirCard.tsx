@@ -32,7 +32,7 @@ export function DesktopDataDirCard() {
 
   useEffect(() => {
     if (!isDesktopApp()) return
-    const ignore = () => {} // an older shell: the card shows what there is
+    const ignore = () => {} // Older shells lack some functions.
     getDesktopAppInfo().then((info) => setApp((before) => (info ? { ...info, ...before } : before)), ignore)
     getDesktopDiagnostics().then((info) => info && setApp((before) => ({ ...before, ...info })), ignore)
     getDesktopDataDirInfo().then((info) => info?.ok && setPlace(info), ignore)

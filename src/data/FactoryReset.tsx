@@ -51,7 +51,7 @@ function ResetDialog({ onClose }: { onClose(): void }) {
       await forgetDisk().catch(() => {})
       sessionStorage.clear()
       location.reload()
-      await new Promise(() => {})
+      await new Promise(() => {}) // The dialog stays busy until the reload.
     })
   }
   return (

@@ -56,8 +56,8 @@ export function tasksOnServer(workspaceId: string) {
 }
 
 /**
- * Milliseconds. A transfer sends many requests in sequence; each is repeated after a network failure, which the server runs
- * once.
+ * Milliseconds. A transfer sends many requests in sequence. After a network failure, a request is repeated; the server runs
+ * it only once.
  */
 const requestTimeout = 30_000
 

@@ -198,7 +198,7 @@ function scheduleIn(status: BackupStatus): AutoBackupSettings {
   }
 }
 
-/** An empty field counts as 0. Invalid input keeps the previous value. */
+/** An empty field becomes 1. Invalid input keeps the previous value. */
 function numberWithin(typed: string, most: number, before: number): number {
   const value = Number(typed)
   return Number.isFinite(value) ? clamp(Math.round(value), 1, most) : before

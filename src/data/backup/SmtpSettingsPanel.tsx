@@ -177,7 +177,7 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
           </div>
           <p className="text-sm text-tertiary">{t('dataManager.smtp.passwordHint')}</p>
           <Notice message={message} />
-          {/* Nothing typed over settings that could not be read: they would be gone. */}
+          {/* Saving before the stored settings are loaded would overwrite them. */}
           <Button variant="outline" busy={running !== null} disabled={!isLoaded} onClick={save} className="self-start">
             {t('dataManager.smtp.save')}
           </Button>

@@ -40,7 +40,7 @@ interface WebDavBackupPanelProps {
   onRefresh(): Promise<void>
 }
 
-/** Uploads backups to a WebDAV server, and downloads them from it. */
+/** Settings of the WebDAV server for backups, and manual uploads to it. */
 export function WebDavBackupPanel({ backups, onRefresh }: WebDavBackupPanelProps) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(true)
