@@ -6,7 +6,7 @@ import '@/editor/texts'
 export const insertHorizontalRule: MarkdownCommand = (view) =>
   insertAtSelection(view, `${lineBreakBefore(view)}\n---\n\n`)
 
-/** Inserts text after the selection, or replaces what begins at `from`. Then selects `select`, or moves the caret behind. */
+/** Inserts text after the selection, or replaces text from `from` on. Selects `select`, or moves the caret behind. */
 function insertAtSelection(
   view: EditorView,
   text: string,

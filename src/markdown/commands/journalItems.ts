@@ -17,7 +17,7 @@ import type { MarkdownSlashItem } from './slashItems'
 import '@/editor/texts'
 import '@/notes/journals/texts'
 
-/** Slash commands for links to journals. The link is inserted at the original caret even if the user continues typing. */
+/** Slash commands for links to journals. A link is inserted at the original caret even if the user continues typing. */
 export function buildMarkdownJournalSlashItems(places: InsertPlaces): MarkdownSlashItem[] {
   return JOURNAL_SLASH_ITEMS.map((item) => ({
     ...journalItemTexts(item),

@@ -18,8 +18,8 @@ export function MarkdownEditorOfSize(inputs: SourceEditorInputs) {
 }
 
 /**
- * An open note keeps its editor until it is far too long for it. The editor is then replaced during a pause in typing, after
- * all text is saved.
+ * An open note keeps its editor until it is far too long for it. The editor is then replaced during a pause in typing,
+ * after all text is saved.
  */
 function useSettledMode(note: Note, handover: SourceStateTransfer): EditorRuntimeMode {
   const [mode, setMode] = useState(() => decide(note).mode)

@@ -15,7 +15,7 @@ interface PlacedWidget {
 
 export type BlockPortals = ReturnType<typeof createBlockPortals>
 
-/** The elements that the editor creates for rendered blocks near the viewport. The React component renders into them. */
+/** The elements that the editor creates for rendered blocks near the viewport. `LivePreview` renders into them. */
 export function createBlockPortals() {
   const widgets = new Map<HTMLElement, { id: number; widget: PlacedWidget }>()
   const places = createObservableValue<readonly BlockPlace[]>([])

@@ -25,8 +25,8 @@ export function resolveFrameAddress(src: string): URL | null {
 
 /**
  * The sandbox of a frame. Pages of our own origin or server must not act as the user, so they get an opaque origin when
- * scripts are allowed. For filling in a password, a page keeps its origin but can't run scripts; only our own guest pages
- * may have both.
+ * scripts are allowed. For filling in a password, a page keeps its origin but can't run scripts; only our own guest
+ * pages may have both.
  */
 export function frameSandbox({ origin, pathname }: URL, hasPassword = false): string {
   const server = getServerUrl()

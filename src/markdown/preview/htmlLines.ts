@@ -7,8 +7,8 @@ const inline = `<(?:img\\b${attributes}>|(a|b|em|i|kbd|mark|span|strong|sub|sup|
 const nothingElse = new RegExp(`^(?:\\s*${inline})+\\s*$`, 'i')
 
 /**
- * Makes lines with only inline HTML, such as an image with a size, paragraphs, so that consecutive images aren't shown in one
- * row.
+ * Wraps lines that contain only inline HTML, such as an image with a size, in paragraphs: consecutive images would
+ * otherwise be shown in one row.
  */
 export function remarkHtmlLines(): (tree: Root) => void {
   return (tree) =>

@@ -29,8 +29,8 @@ interface Home {
 }
 
 /**
- * Converts pasted or dropped rich text to Markdown. Unformatted text and text pasted into code are left to the editor, but
- * superscripts and formulas are preserved.
+ * Converts pasted or dropped rich text to Markdown. Unformatted text and text pasted into code are left to the editor,
+ * but superscripts and formulas are preserved.
  */
 export function copiedHtmlHandlers(places: InsertPlaces, upload?: Upload): Extension {
   /** The HTML of the plain text that the editor will insert next, if that lacks superscripts or formulas. */

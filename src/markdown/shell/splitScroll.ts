@@ -90,7 +90,7 @@ function heightAt(view: EditorView, position: number): number {
   return block.top + (block.length > 0 ? (position - block.from) / block.length : 0) * block.height
 }
 
-/** Collects positions of preview elements, except footnotes, which are rendered at the end instead of their position. */
+/** Collects the positions of preview elements, except footnotes, which are rendered at the end of the note. */
 function collectScrollAnchors(preview: HTMLElement, length: number): Anchor[] {
   const origin = preview.getBoundingClientRect().top - preview.scrollTop
   const tops = new Map<number, number>()

@@ -36,8 +36,8 @@ export function createSourceStateTransfer() {
     },
 
     /**
-     * Returns `false` if the editor can't be replaced now: it has unsaved text or an unfinished composition, its search is
-     * open, or another field such as the title has the focus.
+     * Returns `false` if the editor can't be replaced now: it has unsaved text or an unfinished composition, its search
+     * is open, or another field such as the title has the focus.
      */
     leave(text: string): boolean {
       const view = current
