@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
 
-/** Single-letter shortcuts that focus a field, ignored while the user is typing. */
+/** Single-letter shortcuts: each key of `fields` focuses its field, unless the user is typing or a dialog is open. */
 export function useTypingKeys(fields: Record<string, RefObject<HTMLInputElement | null>>, isOn: boolean): void {
   const follow = useEffectEvent((event: KeyboardEvent) => {
     const { target, key } = event

@@ -14,7 +14,7 @@ export interface PlanningPanelProps {
 /** Props of panels that use the page's live task list. */
 export interface PlanProps extends PlanningPanelProps {
   list: TaskList
-  /** Returns the server id for a task created offline, once it is known. */
+  /** Returns the server id of a task created offline, or `id` itself if there is none yet. */
   idOf(id: string): string
 }
 

@@ -9,7 +9,7 @@ import { emptyDayPlan } from './myDay'
 
 type Ids = Pick<DayPlan, 'taskIds' | 'focusTaskIds'>
 
-/** Also works offline, with the plan stored on this device. */
+/** The stored or loaded plan, with the changes that still wait for the server merged into it. */
 export async function fetchDayPlan(date: string): Promise<Planned<DayPlan> & { plan: DayPlan }> {
   const id = dayPlanId(date)
   const read = await readPlanning<DayPlan>(planPaths.day(date))

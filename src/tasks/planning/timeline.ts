@@ -6,7 +6,7 @@ type Dates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
 export type MovedDates = Pick<Task, 'startDate' | 'dueDate'> & Partial<Pick<Task, 'dueAt'>>
 
 export const timelineRowHeight = 32
-/** The distance between the end of a bar and the bend of its arrow, in timeline units. */
+/** The distance between the end of a bar and the bend of its arrow, in percent of the chart's width. */
 const elbow = 8
 
 export const getGanttStartDay = (task: Dates) => taskDatePart(task.startDate) || taskDueDay(task)
@@ -30,10 +30,10 @@ export function resizeGanttTask(task: Dates, edge: 'start' | 'end', day: string)
   return from > to ? null : movedDates(task, from, to)
 }
 
+/** `left` and `width` are in percent of the chart's width. */
 interface TimelineBar {
   left: number
   width: number
-  /** From 0 on. */
   row: number
 }
 

@@ -35,7 +35,7 @@ export function notifyReminders(notices: readonly ReminderNotice[]): void {
   }
 }
 
-/** Removes duplicates, and keeps only the latest of an overdue task's daily reminders. */
+/** Returns and remembers those not shown yet. Only the latest daily reminder of an overdue task is returned. */
 function withoutRepeats(notices: readonly ReminderNotice[]): ReminderNotice[] {
   const told = notified()
   const latest = new Map<string, ReminderNotice>()

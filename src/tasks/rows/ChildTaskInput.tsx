@@ -12,7 +12,7 @@ interface ChildTaskInputProps {
   id: string
   /** The drafts of all subtask fields, which are kept when a field is unmounted. */
   typed: ObservableValue<readonly SubtaskDraft[]>
-  /** The field to focus because the user has just opened it; other fields are only restored. */
+  /** The draft whose field gets the focus, because the user has just opened it; other fields are only restored. */
   wanted: RefObject<string | null>
   indent: number
   /** Resolves to false on failure; the text is then restored. */

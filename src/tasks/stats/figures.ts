@@ -56,13 +56,13 @@ function deriveTaskActivityEvents(tasks: readonly Task[]): TaskActivityEvent[] {
 
 interface ProjectRow {
   id: string
-  /** undefined: the project isn't in the list. */
+  /** null: the tasks without a project. undefined: the project isn't in the list. */
   name: string | null | undefined
   done: number
   total: number
 }
 
-/** `name` is null for the tasks of no project. */
+/** Counts all and completed tasks of each project. */
 export function projectRows(tasks: readonly Task[], projects: readonly TaskProject[]): ProjectRow[] {
   const names = new Map(projects.map(({ id, name }) => [id, name]))
   const rows = new Map<string, ProjectRow>()

@@ -7,7 +7,6 @@ export function buildTemplateItems(root: Task, tasks: readonly Task[]): TaskTemp
   const children = groupBy(tasks, ({ parentId }) => parentId)
   const items: TaskTemplateItem[] = []
   const seen = new Set<string>()
-  /** A stack: the next task is the last element. */
   const left: { task: Task; parentIndex: number | null }[] = [{ task: root, parentIndex: null }]
   for (let next = left.pop(); next; next = left.pop()) {
     const { task, parentIndex } = next
