@@ -26,7 +26,7 @@ interface LoginPageProps {
   isClientMode?: boolean
   /** The page replaced another one while the user may have been typing: no field takes the focus. */
   isUnexpected?: boolean
-  /** After the server's address was cleared. */
+  /** Called before the server's address is cleared. */
   onDisconnect?(): void
 }
 

@@ -5,10 +5,10 @@ import { loadTwoFactorChallenge } from './twoFactorChallenge'
 
 const TwoFactorCodeDialog = lazyComponent(async () => (await import('./TwoFactorCodeDialog')).TwoFactorCodeDialog)
 
-/** Asks for the second factor of any sign-in, above everything else. Each way out starts the page over. */
+/** Asks for the second factor of any sign-in, above everything else. Closing it always reloads the page. */
 export function TwoFactorChallengeOverlay() {
   const [challenge, setChallenge] = useState(loadTwoFactorChallenge)
-  /** The observer clears the challenge before this component has read the response. */
+  /** While a code is verified, the dialog stays open, although its challenge is cleared before it reads the response. */
   const isAnswering = useRef(false)
 
   useEffect(() => {

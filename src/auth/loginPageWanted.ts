@@ -1,6 +1,6 @@
 const wantedKey = 'sorna-login-page-wanted'
 
-/** The user wants to sign in with another account: skips quick login, which would offer the current one. */
+/** Call before the user signs in with another account: skips quick login, which would offer the current one. */
 export function wantLoginPage(): void {
   try {
     sessionStorage.setItem(wantedKey, '1')
@@ -9,7 +9,7 @@ export function wantLoginPage(): void {
   }
 }
 
-/** Until the program is restarted. */
+/** Stays true until the program is restarted. */
 export function isLoginPageWanted(): boolean {
   try {
     return sessionStorage.getItem(wantedKey) !== null

@@ -2,12 +2,12 @@ import { getAuthToken } from '@/api/session'
 
 const key = 'sorna-new-sign-in'
 
-/** Remembers a new sign-in for what is offered after it: with a second factor, the page reloads in between. */
+/** Remembers a new sign-in, to offer quick login after it. With a second factor, the page reloads in between. */
 export function recordNewSignIn(username: string): void {
   try {
     sessionStorage.setItem(key, username)
   } catch {
-    // Nothing is offered then.
+    // Quick login is not offered then.
   }
 }
 

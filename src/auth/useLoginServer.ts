@@ -31,7 +31,7 @@ export function useLoginServer(isClientMode: boolean) {
   }
 }
 
-/** Loads again when the server changes. Until then, registration counts as open. */
+/** Loads again when the server changes. Until the first response, registration counts as allowed. */
 export function useRegisterConfig(isClientMode: boolean, status: ConnectionStatus) {
   const [config, setConfig] = useState({ allowRegistration: true, hasUsers: true })
   // biome-ignore lint/correctness/useExhaustiveDependencies: a passed test changes the server
