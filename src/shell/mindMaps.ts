@@ -1,6 +1,6 @@
 type MakeMindMap = (mermaid: string) => Promise<string>
 
-/** Provided by the mind map feature for lower folders. null until then. */
+/** Creates a mind map and returns its id. null until the mind map feature provides it. */
 export let makeMindMap: MakeMindMap | null = null
 
 export function provideMindMaps(own: MakeMindMap): void {

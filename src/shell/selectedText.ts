@@ -1,6 +1,4 @@
-/*
- * Remembers the selected text of a closed editor, so that pages that replace the note, such as the chat, can still use it.
- */
+/* Remembers the selected text of a closed editor for pages that replace the note, such as the chat. */
 
 let lastSelection = { noteId: '', text: '' }
 

@@ -3,7 +3,7 @@ import { getShortcutLabel } from '@/shell/shortcuts'
 const namedCommand = /`\{([\w-]+)\}`/g
 
 /**
- * Replaces commands such as `{new-note}` with their current shortcuts. Removes lines whose commands have no shortcut here;
+ * Replaces commands such as `{new-note}` with their current shortcuts. Removes lines whose commands have no shortcut;
  * on phones, all lines with commands.
  */
 export function withCurrentShortcuts(news: string, isPhone = false): string {

@@ -5,7 +5,6 @@ import { runFolderSync } from './runFolderSync'
 
 const minute = 60_000
 const retryDelay = 5 * minute
-/** For the whole page, independent of the account. */
 const atWork = new Set<string>()
 const failedAt = new Map<string, number>()
 

@@ -2,9 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { type Chord, chordFromKeyEvent, detectShortcutPlatform } from '@/shell/shortcuts'
 import { useLayer } from '@/ui/layers'
 
-/**
- * Records a shortcut. Until Escape, all key presses go to `onPress` only: as a chord, or undefined for a modifier alone.
- */
+/** Until Escape, key presses only go to `onPress`: as a chord, or undefined for a modifier alone. */
 export function useRecording(onPress: (id: string, chord: Chord | undefined) => void) {
   const [recordedId, record] = useState<string | null>(null)
   const stop = () => record(null)

@@ -95,7 +95,7 @@ export function createDesktopUpdater() {
     return isMissingUpdateAsset(status) ? { missingAsset: status } : {}
   }
 
-  /** Tells the shell to install on quit, by another check. */
+  /** The shell installs a downloaded update on quit if it receives another check. */
   function arrangeInstallOnQuit(): void {
     const { status, installsOnQuit } = state.get()
     const isDownloaded = getDesktopUpdatePhase(status) === 'downloaded'

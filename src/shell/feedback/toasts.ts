@@ -24,10 +24,7 @@ const shortestTime = 2800
 const toasts = createObservableValue<readonly Toast[]>([])
 let lastId = 0
 
-/**
- * Shows short messages at the top of the page. By default, the duration depends on the length of the text. Returns the id of
- * the toast.
- */
+/** Shows messages at the top of the page and returns their id. By default, longer messages stay longer. */
 export const toast = {
   success: (message: string, duration?: number, action?: ToastAction) => add('success', message, duration, action),
   error: (message: string, duration?: number) => add('error', message, duration),

@@ -1,10 +1,7 @@
 import { useState } from 'react'
 import { messageOf } from '@/lib/errors'
 
-/**
- * State of a form's request: whether it runs, and its error until the next attempt. `fallback`: message for errors without
- * one.
- */
+/** State of a form's request. `error` stays until the next attempt. `fallback`: message for errors without one. */
 export function useSending(fallback?: string) {
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState('')
