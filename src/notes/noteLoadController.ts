@@ -4,8 +4,8 @@ import { wait } from '@/lib/wait'
 import type { NoteLoadStart, PendingNoteSummary } from '@/shell/store'
 
 /*
- * Coordinates overlapping note loads: only the newest one counts. It also delays the loading indicator, so that fast loads
- * don't flicker.
+ * Coordinates overlapping note loads: only the newest one counts. It also delays the loading indicator, so that fast
+ * loads don't flicker.
  */
 
 type NoteLoadSummary = PendingNoteSummary

@@ -22,8 +22,8 @@ export interface DropPlace {
 }
 
 /**
- * Moves the dragged note next to another one. Returns `null` when that is impossible or changes nothing. Only the positions
- * of the shown notes in the notebook are reassigned; all other notes keep theirs.
+ * Moves the dragged note next to another one. Returns `null` when that is impossible or changes nothing. Only the
+ * positions of the shown notes in the notebook are reassigned; all other notes keep theirs.
  */
 export function planManualReorder(
   rows: readonly NoteListItem[],

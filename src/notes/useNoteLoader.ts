@@ -15,8 +15,8 @@ import { markPerformance, measurePerformance } from './performanceMarks'
 
 export interface NoteLoader {
   /**
-   * Opens a note in the main editor; `onSuccess` puts it into the store. For a note that is already available, `request`
-   * returns it. The caller fires `sorna:before-note-switch` once before.
+   * Opens a note in the main editor; `onSuccess` puts it into the store. For a note that is already available,
+   * `request` returns it. The caller fires `sorna:before-note-switch` once before.
    */
   loadNote(options: Omit<NoteLoadOptions, 'sink'>): Promise<NoteLoadResult>
   retryNoteLoad(): Promise<NoteLoadResult> | null

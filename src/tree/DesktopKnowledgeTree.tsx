@@ -195,8 +195,8 @@ function NothingHere({ isFiltering }: { isFiltering: boolean }) {
 }
 
 /**
- * Expands the tree to the open note and scrolls there. Repeats this only if another note is opened or this one is moved.
- * While a filter is active, this waits until it is cleared.
+ * Expands the tree to the open note and scrolls there. Repeats this only if another note is opened or this one is
+ * moved. While a filter is active, this waits until it is cleared.
  */
 function useReveal(
   isWanted: boolean,

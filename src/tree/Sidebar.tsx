@@ -68,7 +68,7 @@ export function Sidebar({ variant = 'mobile', headerEnd }: SidebarProps) {
   )
 }
 
-/** The outline or the navigator, by the setting of this device. On phones, the navigator keeps its state behind the outline. */
+/** Outline or navigator, by the setting of this device. On phones, the navigator keeps its state while it is hidden. */
 function ContentTree({ variant }: { variant: TreeVariant }) {
   const desktopMode = useDesktopTreeViewMode()
   const isOutline = useMobileTreeViewMode() === 'tree'

@@ -5,8 +5,8 @@ import { groupBy } from '@/lib/groupBy'
 export type { NodeCapabilities }
 
 /**
- * The content tree: folders (notebooks) and documents (notes) of a space, and shared branches. These pure functions are used by
- * all views.
+ * The content tree: folders (notebooks) and documents (notes) of a space, and shared branches. These pure functions are
+ * used by all views.
  */
 
 export type NodeKind = 'folder' | 'note' | 'markdown'

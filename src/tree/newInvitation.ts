@@ -20,10 +20,10 @@ export async function findInvitation(nodeId: string): Promise<Invitation> {
   return api.getNotebookShareLink(folderId).catch(() => null) // only used for a hint
 }
 
-/** For the question before a member is removed. */
+/** A sentence for the confirmation before a member is removed. */
 export const describeLinkReplacement = (invitation: Invitation) => (invitation ? t('nodeMembers.linkToo') : '')
 
-/** The server replaces the invitation link when a member is removed, since they know the old one. Offers to copy the new one. */
+/** Offers to copy a new invitation link. The server replaces the link when a member who knows it is removed. */
 export function notifyNewInvitation(before: Invitation, now: Invitation): void {
   if (!before || !now || before.token === now.token) return
   const copy = async () => {

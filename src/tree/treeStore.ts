@@ -35,7 +35,7 @@ const unknown: TreeState = {
   expanded: new Set(),
 }
 
-/** The tree of the current space. It lives outside of components, since the phone's drawer unmounts the tree when it closes. */
+/** The tree of the current space. Not a component's state, since the phone's drawer unmounts the tree when closed. */
 export function createTreeStore() {
   let state = unknown
   let listed: readonly KnowledgeTreeNode[] = []
@@ -108,7 +108,7 @@ export function createTreeStore() {
     })
   }
 
-  /** false: there is no local copy. */
+  /** Returns false if there is no local copy. */
   async function showTreeOfDevice(isCurrent: () => boolean): Promise<boolean> {
     const nodes = await readLocalTree()
     if (nodes.length === 0 || !isCurrent()) return false
@@ -138,7 +138,7 @@ export function createTreeStore() {
       if (state.nodes.some(({ parentId }) => parentId === id)) return
       set({ nodes: state.nodes.filter((node) => node.id !== id) })
     },
-    /** Call after a write was queued. */
+    /** Call after a write was queued, to show its effect. */
     takeWaitingWrites(): void {
       const nodes = withWaitingWrites(state.nodes, listed)
       if (nodes !== state.nodes) set({ nodes })
@@ -151,7 +151,7 @@ export function createTreeStore() {
 
 const isOpenAtFirst = (node: KnowledgeTreeNode) => node.parentId === null || !!node.isExpanded
 
-/** The first load is running, so an empty list says nothing yet. */
+/** Whether the first load is running. Until then, an empty list doesn't mean that the tree is empty. */
 export function isFirstLoadPending({ nodes, isKnown, isLoading, error }: TreeState): boolean {
   return isLoading && !isKnown && nodes.length === 0 && !error
 }

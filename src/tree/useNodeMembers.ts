@@ -54,7 +54,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
   const setMembers = (change: (members: readonly NodeMember[]) => readonly NodeMember[]) =>
     setLoaded((before) => ({ ...before, members: change(before.members) }))
 
-  /** Users can't change their own role. Shows a warning if not allowed. */
+  /** Returns false and shows a warning for the user's own role, which they can't change. */
   const mayChange = (userId: string): boolean => {
     if (me && me.id !== userId) return true
     toast.warning(t(me ? 'nodeMembers.notOneself' : 'nodeMembers.accountUnknown'))

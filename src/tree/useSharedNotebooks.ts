@@ -4,7 +4,7 @@ import type { KnowledgeTreeNode } from './model'
 import type { TreeState } from './treeStore'
 import { useTreeNodes } from './useTreeNodes'
 
-/** Follows the tree while a shared folder is open, even if no tree is mounted: the user may lose access to the folder. */
+/** Loads the tree while a shared folder is open, even if no tree is mounted: the user may lose access to the folder. */
 export function SharedNotebookWatch(): null {
   const isInside = useAppValue(({ sharedNotebooks, selectedNotebookId }) =>
     sharedNotebooks.some(({ id }) => id === selectedNotebookId),

@@ -379,7 +379,7 @@ function useNewPlaces(entries: readonly NewNodeEntry[]): NewPlaces {
   }, [places])
 }
 
-/** The request failed, but the node has appeared in the tree under the same name. */
+/** Whether the request failed, but the node has appeared in the tree under the same name. */
 const isMadeAfterAll =
   (nodes: readonly KnowledgeTreeNode[]) =>
   ({ id, isSaving, title, askedTitle }: NewNodeEntry): boolean =>
@@ -408,7 +408,7 @@ const isNamed = ({ title, kind }: NewNodeEntry) => !['', defaultNodeTitle(kind)]
 
 const defaultNodeTitle = (kind: NodeKind) => t(`tree.untitled.${kind}`)
 
-/** An earlier request has created the document, and only the response was lost. Renames it if the title has changed since. */
+/** For a document that an earlier request has created, whose response was lost. Renames it if the title has changed. */
 async function findMade(id: string, parentId: string | null, title: string): Promise<KnowledgeTreeNode> {
   const node = noteNode(await api.getNote(id), parentId)
   if (node.title !== title) await knowledgeTreeApi.update(node.id, { title })

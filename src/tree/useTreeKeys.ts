@@ -35,7 +35,7 @@ export function useTreeKeys({ scroller, owned, shared, activeNoteId, actions }: 
     [scroller],
   )
 
-  // The row may only have been rendered now.
+  // Focuses a row as soon as it is rendered.
   useEffect(() => {
     if (wanted.current !== focused || !focused) return
     wanted.current = null

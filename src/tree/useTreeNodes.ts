@@ -110,8 +110,8 @@ function followTree(): () => void {
 const findNote = (noteId: unknown) => indexTreeNodes(treeStore.get().nodes).get(`note:${noteId}`)
 
 /**
- * Every save of a note sends its row. Title, format and marks are taken from it; only a note that came, went or moved needs a
- * new list, and then the answer is false.
+ * Updates title, format, pin and favorite star from the row that the server sends after every save of a note. Returns
+ * false if the tree has to be reloaded, because the note is new, deleted or in another folder.
  */
 function followListedNote(note: NoteListPatch): boolean {
   const node = findNote(note.id)

@@ -17,9 +17,9 @@ const nodeDragType = 'application/x-sorna-tree-node'
 const longPress = 600
 const maxMove = 10
 
-/** Menus by right click or long press, and moving by drag, heard once for all rows. */
+/** Event handlers for all rows: right click and long press open the menu, dragging moves a node or imports files. */
 export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreePointerOptions) {
-  // Under a finger a long press opens the menu, and a row that can be dragged would take it away.
+  // On touch screens, rows can't be dragged: a long press opens the menu instead.
   const isCoarse = useMediaQuery('(pointer: coarse)')
   const press = useRef<{ timer: ReturnType<typeof setTimeout>; x: number; y: number }>(null)
   const marked = useRef<HTMLElement | null>(null)
@@ -82,7 +82,7 @@ export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreeP
         const node = row === marked.current ? undefined : nodeOf(row)
         const accepts =
           row === marked.current ||
-          // Dropped files ask for the password of a closed folder, or say that the user may not create there.
+          // Files can be dropped everywhere: `importInto` asks for the password, or reports a missing permission.
           (node && (isFiles || (node.access.capabilities.canCreate && isNodeUnlocked(node, unlocked))))
         mark(accepts ? row : null)
         if (!row || !accepts) return

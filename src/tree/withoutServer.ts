@@ -7,21 +7,20 @@ import type { KnowledgeTreeNode, NodeKind } from './model'
 import { treeStore } from './treeStore'
 
 /*
- * Requests of the tree work now or fail now. Without the server, what concerns a single document is done to its note, whose
- * changes wait. Each of these gives false, or nothing, where that isn't enough.
+ * Requests of the tree can't be queued, requests for notes can. While the server is away, these functions therefore
+ * change the note of a document instead. They return false or undefined for folders, and where the note isn't enough.
  */
 
 /** A new node whose name is being typed, at its future position. */
 export interface NewNodeEntry {
-  /** However often it is sent, it is made once. */
+  /** Makes the request idempotent. */
   id: string
-  /** The space where it was begun. */
   workspaceId: string
   /** null at the root. */
   parentId: string | null
   kind: NodeKind
   title: string
-  /** The title with which the server may already have created it if the answer was lost. */
+  /** The title of an earlier request. Its response was lost, so the node may exist with this title. */
   askedTitle?: string
   isSaving: boolean
   error: string | null
@@ -50,7 +49,7 @@ export async function moveWithoutServer(
 
 const find = (id: string | null) => treeStore.get().nodes.find((node) => node.id === id)
 
-/** The server may have made the document although its answer got lost. */
+/** Queues a new document. If the server has created it already, returns that one. */
 export async function createWithoutServer({
   id,
   workspaceId,
@@ -67,7 +66,7 @@ export async function createWithoutServer({
     ...(kind === 'markdown' && { contentFormat: 'markdown' as const }),
     ...(!parent && workspaceId !== personalWorkspace && { workspaceId }),
   }
-  // The user has already waited for the answer of the tree.
+  // Queued after 1 ms, since the user has already waited for the tree's request.
   const made = api.createNote(note, 1)
   const stored = await made.catch((error) => {
     if (error.code !== 'NOTE_ID_CONFLICT') throw error

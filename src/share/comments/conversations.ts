@@ -51,8 +51,8 @@ export const commentDrafts = openUnsentStore<CommentDraft>('comments')
 export const draftMoveListeners = createListeners<[noteId: string]>()
 
 /**
- * The comments of all notes that were opened, by note id, so that late responses and unsent comments never appear at another
- * note. Functions throw the error of their request.
+ * The comments of all notes that were opened, by note id, so that late responses and unsent comments never appear at
+ * another note. Functions throw the error of their request.
  */
 export function createConversations() {
   const all: ObservableValue<ReadonlyMap<string, Conversation>> = createObservableValue(readDrafts())

@@ -85,8 +85,8 @@ export function commentAtPoint(x: number, y: number, target: Node): string | nul
 }
 
 /**
- * Selects a comment's passage and scrolls to it. 'gone': the passage was deleted. 'hidden': no editor or preview shows it at
- * the moment.
+ * Selects a comment's passage and scrolls to it. 'gone': the passage was deleted. 'hidden': no editor or preview shows
+ * it at the moment.
  */
 export function revealCommentAnchor(noteId: string, comment: AnchoredComment): 'shown' | 'hidden' | 'gone' {
   const surfaces = listEditorSurfaces(noteId)

@@ -4,8 +4,8 @@ import { readWords } from '@/lib/textWords'
 import { ANCHOR_CONTEXT_LENGTH, type CommentAnchor } from './anchor'
 
 /*
- * Moves commented passages along when their text changes. Text inserted within a passage belongs to it, text inserted beside
- * it doesn't. The server does this for every saved change, and each page for its own unsaved ones.
+ * Moves commented passages along when their text changes. Text inserted within a passage belongs to it, text inserted
+ * beside it doesn't. The server does this for every saved change, and each page for its own unsaved ones.
  */
 
 export interface Passage {
@@ -139,8 +139,8 @@ function moveAnchor(anchor: CommentAnchor, { before, after, changes }: TextDiff)
 }
 
 /**
- * If the same text stands beside the passage, a change is ambiguous: either of the two may be the new or the deleted one.
- * Then this moves the change out of the passage, unless another change is in the way (`free`).
+ * If the same text stands beside the passage, a change is ambiguous: either of the two may be the new or the deleted
+ * one. Then this moves the change out of the passage, unless another change is in the way (`free`).
  */
 function moveOutOfPassage({ start, end }: TextRange, change: TextChange, text: string, free: TextRange): TextChange {
   const { from, to, insert } = change

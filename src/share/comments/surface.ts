@@ -4,8 +4,8 @@ import { storedWords } from '@/editor/linkTitles/storedForm'
 import { type AnchoredText, type AnchorMatch, anchoredText } from './relocate'
 
 /**
- * The text of a mounted editor, to which anchors refer: the source of a Markdown note, or the text of all rich-text blocks
- * without separators. It is read from the document, not from the page, which also contains labels of buttons.
+ * The text of a mounted editor, to which anchors refer: the source of a Markdown note, or the text of all rich-text
+ * blocks without separators. It is read from the document, not from the page, which also contains labels of buttons.
  */
 export interface CommentEditorSurface extends Flattened {
   editor: MountedEditor

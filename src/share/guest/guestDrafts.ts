@@ -3,8 +3,8 @@ import { getAnonymousScope, getOfflineScope, openUnsentStore, type UnsentStore }
 import { emptyComment, type UnsentComment } from '../unsentComment'
 
 /*
- * Unsent texts and comments of guests. Some guests sign in after they have started to write, so drafts without an account
- * are also offered to the signed-in user.
+ * Unsent texts and comments of guests. Some guests sign in after they have started to write, so drafts without an
+ * account are also offered to the signed-in user.
  */
 
 export interface GuestDraft extends Omit<SharedNoteUpdate, 'guestName'> {
@@ -23,8 +23,8 @@ const ownTexts = openUnsentStore<GuestDrafts>('guest-texts')
 const ownComments = openUnsentStore<UnsentComment & { publication?: string }>('guest-comments')
 
 /**
- * Returns the drafts of this page, and moves orphaned ones to it. Pending drafts are among them, since nothing sends them
- * any more. `isOpen`: the note is readable, so its password is known.
+ * Returns the drafts of this page, and moves orphaned ones to it. Pending drafts are among them, since nothing sends
+ * them any more. `isOpen`: the note is readable, so its password is known.
  */
 export function takeOverGuestDrafts(shareToken: string, { isOpen }: { isOpen: boolean }): readonly GuestDraft[] {
   const own = ownTexts.read(shareToken)

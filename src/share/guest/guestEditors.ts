@@ -18,8 +18,8 @@ export const editorOf = (format: ContentFormat | undefined) => (format === 'mark
 export const isEditorLoaded = (format: ContentFormat | undefined) => loaded.has(editorOf(format))
 
 /**
- * Loads the editor's code. Throws after the last attempt. `waitForServer` resolves to true if the server didn't respond for
- * a while: then `window.stop()` cancels pending imports, which would otherwise never settle.
+ * Loads the editor's code. Throws after the last attempt. `waitForServer` resolves to true if the server didn't respond
+ * for a while: then `window.stop()` cancels pending imports, which would otherwise never settle.
  */
 export async function fetchEditor(
   format: ContentFormat | undefined,

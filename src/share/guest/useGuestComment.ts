@@ -8,8 +8,8 @@ interface StoredComment {
 }
 
 /**
- * The comment field of guests. Each change is stored on the device. `place`: see `keepGuestComment`. `comments`: the stored
- * comments of the same note.
+ * The comment field of guests. Each change is stored on the device. `place`: see `keepGuestComment`. `comments`: the
+ * stored comments of the same note.
  */
 export function useGuestComment(place: string, comments: readonly StoredComment[], publication?: string) {
   const [comment, setComment] = useState(() => takeOverGuestComment(place))

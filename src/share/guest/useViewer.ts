@@ -9,8 +9,8 @@ export interface Viewer {
 }
 
 /**
- * The signed-in user; null if there is none. The request also renews the session, which links that require an account need.
- * Throws if the server can't be reached.
+ * The signed-in user; null if there is none. The request also renews the session, which links that require an account
+ * need. Throws if the server can't be reached.
  */
 export async function askForViewer(): Promise<Viewer | null> {
   if (!hasStoredToken()) return null

@@ -93,7 +93,7 @@ function NavigatorView(props: TreeViewProps) {
 
   // Shows the folder of a new node, where its name field is.
   const newest = newNodes.at(-1)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each, and not back to those on their way
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only once for each new node
   useEffect(() => {
     if (!newest || newest.isSaving) return
     setTab('browse')
@@ -295,7 +295,7 @@ function NavigatorView(props: TreeViewProps) {
   )
 }
 
-/** `unlocked`: set if everything is expanded. */
+/** `unlocked`: the unlocked folders if everything is expanded, otherwise undefined. */
 function listRows(
   nodes: NavigatorNodes,
   listed: readonly KnowledgeTreeNode[],

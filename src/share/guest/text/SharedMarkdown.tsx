@@ -258,8 +258,8 @@ function Quote({ node: _, children, ...rest }: Props<'blockquote'>) {
 }
 
 /**
- * Renders the placeholders of formulas and embedded blocks that `rehypeRestoreMarkup` leaves. Other elements stay as they
- * are.
+ * Renders the placeholders of formulas and embedded blocks that `rehypeRestoreMarkup` leaves. Other elements stay as
+ * they are.
  */
 function withMarkup(Tag: 'div' | 'span') {
   return function MaybeMarkup({ node: _, ...rest }: Props<'div'>) {
