@@ -54,6 +54,7 @@ interface AiAssistPanelProps {
   isReplaceable?: boolean
   /** Returns the text from the beginning of the note to the caret. */
   textBefore(): string
+  /** Replaces placeholders by readable names, for display. */
   readable?(text: string): string
   onInsert(text: string): void
   onReplace(text: string): void
@@ -98,7 +99,6 @@ export function AiAssistPanel({
 }: AiAssistPanelProps) {
   const { t } = useTranslation()
   const [isCustom, setCustom] = useState(false)
-
   const [ran, setRan] = useState<{ action: AssistAction; instruction?: string; forget?(): void } | null>(null)
   const assistant = useAssistance({ selectedText, fullText, textBefore })
   const { result, error, isLoading, material: context } = assistant

@@ -27,7 +27,7 @@ interface Written extends InstructionText {
 }
 
 interface CustomInstructionProps {
-  /** Sends an instruction. `forget` has to be called after the answer; until then, the text is kept. */
+  /** Sends an instruction. The draft stays on the device until `forget` is called, after the answer. */
   onSend(instruction: string, forget: () => void): void
   onCancel(): void
   asking<T>(question: () => Promise<T>): Promise<T>
@@ -41,7 +41,7 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
   const [saved, setSaved] = useState<readonly AiPrompt[]>([])
   const [shown, setShown] = useState(newInstruction)
   const [typed, keep] = usePersistedDraft<Written>('ai-instructions')
-  /** Unsaved texts kept while a saved instruction is shown. */
+  /** Drafts that the user left by selecting a saved instruction. */
   const [kept, keepAside] = usePersistedDraft<readonly Written[]>('ai-instructions-aside')
   const aside = kept ?? []
   const written = typed ?? shown
@@ -80,7 +80,7 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
     box.current?.focus()
   }
 
-  /** Keeps the given texts and the current one. */
+  /** Stores these drafts, and the current one if its text was changed. */
   const putAside = (others: readonly Written[]) => {
     const all = typed?.prompt.trim() && typed.prompt !== typed.base.prompt ? [...others, typed] : others
     keepAside(all.length > 0 ? all : null)

@@ -39,7 +39,7 @@ export async function refreshAiStatus({ silent = false } = {}): Promise<void> {
   }
 }
 
-/** Sets the status from the answer of another request. */
+/** Sets the status from the response to another request. */
 export function setAiStatus(status: AiReliableStatus): void {
   ask()
   state.change({ status, isLoading: false, failure: null })

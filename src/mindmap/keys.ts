@@ -49,7 +49,7 @@ export function useMindMapKeys(keys: MindMapKeys): void {
   }, [isSpaceHeld])
 }
 
-/** Returns the action of a key, if it has one. */
+/** Returns the action of a key, if it has one, and prevents the browser's action. */
 function handleMindMapKeyDown(
   event: KeyboardEvent,
   { editor, area, isSpaceHeld, openSearch }: MindMapKeys,

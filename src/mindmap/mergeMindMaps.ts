@@ -15,7 +15,7 @@ type Fields = Record<string, unknown>
 /** Fields of the view, for which either change may win. */
 const ofTheView = new Set(['collapsed', 'width'])
 
-/** Returns `null` if both changed the same node, or one deleted a node that the other changed. */
+/** Returns `null` if both changed the same field of a node, or one deleted a node that the other changed. */
 export function mergeMindMaps(
   base: MindMapDocument,
   mine: MindMapDocument,

@@ -17,8 +17,8 @@ import { unsentMindMaps } from './unsentMindMaps'
 import './texts'
 
 /*
- * Saves maps as a whole, one request at a time and always with the newest document. Saving continues when the map is closed
- * or the page was reloaded. Changes by others are merged; if both changed the same node, the document is saved as a new map.
+ * Saves maps as a whole, one request at a time and always with the newest document. Saving continues after the map was
+ * closed or the page reloaded. Changes by others are merged; if they conflict, the document is saved as a new map.
  */
 
 export type SaveState = 'saved' | 'saving' | 'unsaved'
@@ -35,16 +35,16 @@ interface SavingListener {
 interface Entry {
   map: Pick<MindMap, 'id' | 'title' | 'workspaceId'>
   document: MindMapDocument
-  /** The title entered here, and the ID of that change. */
+  /** The title entered here, and the write stamp of that change. */
   title?: string
   titleStep?: string
-  /** The base for merging the next title: the title when opened, or the last one entered here. */
+  /** The merge base of the next title: the title when opened, or the last one entered here. */
   baseTitle?: string
   writer: string
   version: number
   /** The server's document on which this one is based. */
   base: string
-  /** Hashes of documents sent since, which may have arrived although the answer was lost. */
+  /** Hashes of documents sent since. The server may have stored them although the response was lost. */
   sent: readonly string[]
   timer?: ReturnType<typeof setTimeout>
   keepTimer?: ReturnType<typeof setTimeout>
@@ -177,7 +177,7 @@ function createMindMapSaving() {
     entry.failures += 1
   }
 
-  /** Handles a version conflict: others have saved since, or an answer was lost. */
+  /** Handles a version conflict: others have saved since, or the response to an earlier save was lost. */
   async function meet(entry: Entry): Promise<void> {
     const server = await api.getMindMap(entry.map.id)
     if (!isCurrent(entry)) return

@@ -2,7 +2,7 @@ import { openUnsentStore } from '@/offline'
 
 interface WaitingMap {
   title: string
-  /** The ID of the title change. Omitted if the title wasn't changed here. */
+  /** The write stamp of the title change. Omitted if the title wasn't changed here. */
   titleStep?: string
   /** The base for merging the title, and the form that changed it. Missing in records of older versions. */
   baseTitle?: string
@@ -12,7 +12,7 @@ interface WaitingMap {
   data: string
   version: number
   base: string
-  /** Hashes of documents sent since, which may have arrived although the answer was lost. */
+  /** Hashes of documents sent since. The server may have stored them although the response was lost. */
   sent?: readonly string[]
 }
 

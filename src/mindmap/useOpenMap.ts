@@ -24,7 +24,7 @@ export interface OpenMap {
   /** Identifies this opening. It doesn't change when the document is saved as a new map. */
   turn: number
   map: MindMap
-  /** The map in which changes are saved, which may have changed since opening. */
+  /** The map that changes are saved to. A conflict copy replaces it. */
   home: { map: MindMap }
   editor: MindMapEditor
   view: CanvasView
@@ -32,6 +32,7 @@ export interface OpenMap {
 
 const viewDelay = 700
 
+/** Opens and closes a map, saves its changes, and shows changes by others. */
 export function useOpenMap(list: MindMapList) {
   const [open, setOpen] = useState<OpenMap | null>(null)
   const [, redraw] = useState(0)
@@ -206,7 +207,6 @@ export function useOpenMap(list: MindMapList) {
 
   useEffect(() => {
     saving.resume()
-    /** Also saves the node being edited, without closing its field. */
     const flush = () => saving.flush()
     const guard = (event: BeforeUnloadEvent) => {
       saving.keepAll()

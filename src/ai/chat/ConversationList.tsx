@@ -22,7 +22,6 @@ interface ConversationListProps {
 
 export function ConversationList({ conversations, activeId, ...rest }: ConversationListProps) {
   const { t } = useTranslation()
-  // Nothing is shown until the list is loaded.
   if (!conversations) return null
   if (conversations.length === 0) return <p className="px-4 py-2 text-tertiary">{t('aiChat.noConversations')}</p>
   return (
@@ -99,7 +98,7 @@ function ConversationListRow({ conversation, active, isAnswering, onOpen, onRena
   )
 }
 
-/** Calls `onEnd` with the new title, or `null` if it is unchanged. The field stays open until `onEnd` returns `true`. */
+/** Calls `onEnd` with the title, or `null` after Escape. The field stays open until `onEnd` returns `true`. */
 function RenameField({ title, onEnd }: { title: string; onEnd(title: string | null): Promise<boolean> }) {
   const { t } = useTranslation()
   const isEnding = useRef(false)

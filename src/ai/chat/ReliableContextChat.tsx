@@ -62,7 +62,7 @@ export function ReliableContextChat(props: KnowledgeChatProps) {
       keep({ mode: next, text: selectedText, isTyped })
       return
     }
-    // What is selected on the page is meant, or was in the note before, until other words are put there.
+    // Unless the user has typed a text, it is the selection on the page, or else the last one in the note.
     const selected = String(getSelection() ?? '').trim() || selectedTextOf(activeNote?.id)
     keep({ mode: next, text: selected || selectedText, isTyped: false })
   }

@@ -5,7 +5,7 @@ import type { AiChatMessage } from './messages'
 
 interface TypedQuestion {
   text: string
-  /** The last sent text and its message id, to recognize it if the server's answer was lost. */
+  /** The last sent text and its message id, to recognize it if the server's response was lost. */
   sent?: { content: string; id: string }
 }
 
@@ -53,7 +53,7 @@ export function createQuestionDrafts() {
 
     leave: (id: string) => store.delete(id),
 
-    /** Returns the message id. Sending the same text again uses the same id, so that it is stored once. */
+    /** Removes the question from the field and returns its message id, the same as before if it is sent again. */
     send(question: string, newId: string): string {
       inFlight = question
       if (draft.text.trim() !== question) {
@@ -77,7 +77,7 @@ export function createQuestionDrafts() {
       show()
     },
 
-    /** Clears the draft if it is among the stored messages, for example when its page was closed before the answer. */
+    /** Clears the draft if the server has stored it, for example when its page was closed before the response. */
     compare(stored: readonly AiChatMessage[]) {
       const { sent } = draft
       if (!sent || inFlight || draft.text.trim() !== sent.content) return

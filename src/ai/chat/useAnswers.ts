@@ -62,7 +62,7 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
     if (!id || talks.titleOf(id)) return
     const title = conversationTitleFromQuestion(question)
     talks.setTitle(id, title)
-    // The list that is loaded after the answer tells what became of it.
+    // Errors are ignored, because the list is reloaded after the answer.
     api.aiConversations.update(id, { title }).catch(() => {})
   }
 
@@ -169,6 +169,7 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
       await receive(id, question, before, answer, controller)
     },
 
+    /** Asks the last question again, unless it has an answer by now. */
     answer: async (questionId: string) => {
       if (running.current || isPreparing.current) return
       isPreparing.current = true
@@ -178,7 +179,6 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
       isPreparing.current = false
       const { activeId: id, messages } = current.current
       const asked = messages.at(-1)
-      // Otherwise, the question has an answer by now.
       const controller = isKnown && asked?.id === questionId ? begin() : null
       if (!asked || !controller) return
       const answer = newAnswer(new Date().toISOString())

@@ -16,7 +16,7 @@ export interface EmbeddingSettingsForm {
   /** The address for which the stored key was entered. */
   keyUrl: string
   model: string
-  /** The provider whose preset was applied. */
+  /** The server's fingerprint of address and key, to detect changes by other devices. */
   connection: string
 }
 

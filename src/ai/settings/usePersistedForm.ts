@@ -5,12 +5,12 @@ interface Filled<Form, Base> {
   opened: Base
 }
 
-/** Typed keys in memory, because they must not be stored on the device. */
+/** Typed API keys. They stay in memory, because they must not be stored on the device. */
 const typedKeys = new Map<string, string>()
 
 /**
- * A form whose unsaved values are kept until it is saved or discarded. The API key is only kept in memory.
- * `keyField` is the name of its field.
+ * A form whose unsaved values are stored on the device until it is saved or discarded, except the API key (`keyField`).
+ * `opened`: the saved values when editing began.
  */
 export function usePersistedForm<Form extends object, Base>(name: string, id: string, keyField: keyof Form) {
   const [typed, keep] = usePersistedDraft<Filled<Form, Base>>(name, id)

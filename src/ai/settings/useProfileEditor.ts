@@ -176,7 +176,7 @@ export function useProfileEditor() {
         notifyAiProfilesChanged(answer.activeProfileId)
         return { kind: 'success', text: t('aiProfile.saved') }
       }),
-    /** Tests the provider. It becomes the active one, because the server only tests that. */
+    /** Saves and tests the provider. It becomes the active one, because the server tests no other. */
     test: () =>
       work('testing', async () => {
         const { profile, activeProfileId: storedActive } = await store()

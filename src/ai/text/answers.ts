@@ -32,8 +32,8 @@ const reasoningLines = [
 const markAtLineStart = new RegExp(`(?:^|\\n)\\s*${answerMark}\\s*`, 'gi')
 
 /**
- * Removes reasoning at the beginning of an answer and empty lines at both ends, and keeps everything else. Later, the same
- * marks are part of the text. Formulas are converted to the syntax of notes. Use this for texts shown or inserted.
+ * Removes reasoning at the beginning of an answer and empty lines at both ends. Further down, the same tags are part of the
+ * text. Formulas are converted to the syntax of notes. Use this for texts that are shown or inserted.
  */
 export function removeReasoningBlocks(reply: string | null | undefined): string {
   const text = plainLines(reply)

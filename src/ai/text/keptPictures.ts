@@ -1,6 +1,6 @@
 const picture = /!\[[^\]\n]*\]\((?:<[^>\n]*>|[^()\s]*)(?:\s+"[^"\n]*")?\)|<img\b[^>]*>/gi
 
-/** Adds images of the original text that are missing in the answer above it. */
+/** Adds the images of the original text that the answer omits, above the answer. */
 export function withPicturesOf(asked: string, answer: string): string {
   const addressOf = (markup: string) => /\]\(<?([^)>\s]+)|\bsrc=["']([^"']+)/.exec(markup)?.slice(1).find(Boolean) ?? ''
   const lost = (asked.match(picture) ?? []).filter((markup) => !answer.includes(addressOf(markup)))

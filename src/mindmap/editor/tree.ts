@@ -30,7 +30,7 @@ export function updateNodeById(node: MindMapNode, id: string, update: (node: Min
   return isChanged ? { ...node, children } : node
 }
 
-/** Removes nodes with their descendants, except the given top node. */
+/** Removes the nodes with these ids, including their descendants. `node` itself always stays. */
 export function removeNodesByIds(node: MindMapNode, ids: ReadonlySet<string>): MindMapNode {
   let isChanged = false
   const children = node.children.flatMap((child) => {
@@ -50,7 +50,7 @@ export function isDescendantNode(root: MindMapNode, ancestorId: string, id: stri
   return ancestor !== null && findNodeById(ancestor, id) !== null
 }
 
-/** The nodes of a set without those inside of other nodes of the set, in tree order. */
+/** The nodes with these ids in tree order, without those that have an ancestor among them. */
 export function topmostNodes(root: MindMapNode, ids: ReadonlySet<string>): MindMapNode[] {
   if (ids.has(root.id)) return [root]
   return root.children.flatMap((child) => topmostNodes(child, ids))

@@ -14,8 +14,8 @@ const maxNodes = 5000
 const firstListLevel = 9
 
 /**
- * Imports headings and list items. Other lines belong to the node above them, and quotes below a node are its note. A
- * line directly above a list is its parent.
+ * Imports headings and list items as a tree. Quotes below a node become its note, other lines become its children. If the
+ * text has a list before any heading, the first line above that list is the root.
  */
 export function parseMarkdownMindmap(text: string): ImportedOutline {
   const nodes = nodeCounter(maxNodes)

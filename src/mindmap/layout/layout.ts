@@ -120,7 +120,7 @@ function stackHeight(nodes: readonly MindMapLayoutNode[]): number {
 
 const measureSubtreeHeight = (node: MindMapLayoutNode) => node.subtreeHeight
 
-/** The size of a node. `marks` are the icons beside the text. */
+/** The size of a node, including the icons beside its text. */
 export function mindMapNodeSize({ text, width, ...marks }: SizedNode): Size {
   if (typeof width === 'number' && Number.isFinite(width)) {
     return { width: clampMindMapNodeWidth(width), height: nodeHeight }
@@ -135,7 +135,7 @@ function countMarks({ markers = [], link, note }: Omit<SizedNode, 'text' | 'widt
   return known.length + (link ? 1 : 0) + (note ? 1 : 0)
 }
 
-/** Places the tree. With two sides, the children alternate between right and left. */
+/** Sets the position of each node. With two sides, the children of the top node alternate between right and left. */
 function placeTree(start: MindMapLayoutNode, mode: MindMapLayout): void {
   const { children } = start
   const centerY = start.subtreeHeight / 2

@@ -9,7 +9,7 @@ import { MindMapMarkerIcons } from './MarkerIcons'
 import { NodeField } from './NodeField'
 import '../texts'
 
-/** Functions with a stable identity. */
+/** Callbacks of all nodes. Their identity is stable, so that unchanged nodes don't render again. */
 export interface NodeActions {
   click(id: string, event: Pick<MouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>): void
   edit(id: string): void
