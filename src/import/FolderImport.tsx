@@ -62,7 +62,7 @@ interface FolderImportProps<One extends Entry, Scan extends { entries: readonly 
   reportOf(result: Outcome): readonly string[]
 }
 
-/** The panel of imports from a folder of another program: pick the folder, select entries, import them, read the report. */
+/** The panel for imports from a folder of another program, from picking the folder to the report. */
 export function FolderImport<One extends Entry, Scan extends { entries: One[] }, Outcome extends Result>({
   title,
   description,

@@ -95,7 +95,7 @@ interface ImportedText {
   contentFormat: ContentFormat
 }
 
-/** Converts a file's text to `format`. Plain text becomes rich text. If the conversion fails, returns plain paragraphs. */
+/** Converts a file's text to `format`; plain text becomes rich text. Returns plain paragraphs if that fails. */
 export function convertRecord(
   { source, name }: Pick<ImportFileRecord, 'source' | 'name'>,
   text: string,

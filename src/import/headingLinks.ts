@@ -4,8 +4,8 @@ import { messageOf } from '@/lib/errors'
 import { vaultBaseName } from './obsidian/vaultPaths'
 
 /*
- * Links to headings of other imported notes (`Other.md#chapter`). Headings get their block ids when their note is stored, so
- * links contain the encoded heading until all notes have arrived.
+ * Links to headings of other imported notes (`Other.md#chapter`). Headings get block ids when their note is stored, so
+ * links contain the encoded heading until all notes are stored.
  */
 
 const encodedHeadingLink = /note:[\da-f-]{36}#blk:heading-[\w-]+/gi
@@ -13,7 +13,7 @@ const maxName = 300
 /** Blocks requested of each note; enough for all of them. */
 const maxBlocks = 100_000
 
-/** Returns the fragment (`#blk:…`) to add to a note's URL for the block or heading in `target`; '' if there is none. */
+/** Returns the URL fragment (`#blk:…`) for the block or heading that `target` names; '' if it names none. */
 export function blockNamedIn(target: string, fileName: string): string {
   const written = decoded(target.trim().replace(/^<|>$/g, ''))
   const at = written.indexOf('#')
@@ -73,9 +73,7 @@ async function ensureBlockId(noteId: string, heading: Heading): Promise<boolean>
   }
 }
 
-/**
- * Compares letters and digits only, since programs write heading anchors differently. `-2` means the third equal heading.
- */
+/** Compares letters and digits only, since programs write anchors differently. `-2` means the third equal heading. */
 function findHeading(headings: readonly Heading[], name: string): Heading | undefined {
   const named = (text: string) => headings.filter(({ plainText }) => lettersOf(plainText) === lettersOf(text))
   const last = name.split('#').at(-1) ?? ''

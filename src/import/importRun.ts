@@ -19,8 +19,8 @@ import { vaultBaseName, vaultMimeType } from './obsidian/vaultPaths'
 import './texts'
 
 /*
- * Shared by all imports of notes with files. Files can only be uploaded to an existing note, so the note is stored first,
- * and `completeNote` then adds the URLs of its files.
+ * Shared by all imports of notes with files. Files can only be uploaded to an existing note: the note is stored first,
+ * then `completeNote` adds the URLs of its files.
  *
  * `prefetchTexts` reads files ahead, `createNoteSender` sends notes and files, `reserveNoteIds` lets notes link to one
  * another, and `leftOut` describes missing files for `ImportReport`.
@@ -56,8 +56,8 @@ export interface ImportedLink {
 }
 
 /**
- * Assigns ids to notes before they are stored, so that they can link to one another. A retry of the same import uses the
- * same ids. `target`: notebook and workspace of the import.
+ * Assigns ids to notes before they are stored, so that they can link to one another. A retry uses the same ids.
+ * `target`: notebook and workspace of the import.
  */
 export function reserveNoteIds(target: readonly unknown[], notes: readonly { path: string; size: number }[]) {
   const ids = new Map<string, string>()
@@ -83,8 +83,9 @@ export function reserveNoteIds(target: readonly unknown[], notes: readonly { pat
       stored.set(path, { created, links })
     },
     /**
-     * Call once all notes are stored. Adds titles to links without a label, resolves links to headings, and restores the
-     * original target of links to notes that weren't imported. Returns the latter, each with the path of its own note.
+     * Call once all notes are stored. Adds titles to links without a label and resolves links to headings. Links to
+     * notes that are neither stored nor `isAwaited` (a retry may store them) get back their original target: these are
+     * returned, each with the path of the note that contains it.
      */
     async settleLinks(isAwaited: (path: string) => boolean = () => false): Promise<ImportedLink[]> {
       const found: ImportedLink[] = []
@@ -153,9 +154,7 @@ interface NoteTarget {
   workspaceId?: string
 }
 
-/**
- * Returns a function that stores a batch of notes. Keeps the order of all `total` notes, in whichever order they are sent.
- */
+/** Returns a function that stores a batch. All `total` notes keep their order, even if batches overtake one another. */
 export function createNoteStore(total: number, { notebookId, workspaceId = getCurrentWorkspace() }: NoteTarget = {}) {
   /** `sortOrder` of the import's first note. Set by the first response. */
   let start: number | undefined
@@ -331,7 +330,7 @@ export function createNoteSender<T extends PlacedNote>(
   }
 }
 
-/** Whether the server has rejected these notes. Network errors, expired sessions and 403 affect all notes of the import. */
+/** Whether the server has rejected these notes. Network errors, expired sessions and 403 affect the whole import. */
 export function isRefusal(error: unknown): boolean {
   return classifyFailure(error) === 'rejected' && statusOf(error) !== 403
 }
@@ -344,7 +343,7 @@ export function isRetryableError(error: unknown): boolean {
   return isOfRequest && classifyFailure(error) !== 'rejected'
 }
 
-/** Saves the note's final text. After a version conflict, retries with the current version, unless the text was edited. */
+/** Saves the note's final text. Retries after a version conflict, unless the text was edited in the meantime. */
 export async function completeNote(created: CreatedNote, text: NoteText): Promise<void> {
   const save = (version: number) => api.updateNote(created.id, { ...text, version })
   try {
@@ -357,7 +356,7 @@ export async function completeNote(created: CreatedNote, text: NoteText): Promis
   }
 }
 
-/** The server has replaced `data:` images of the stored text by files. Uses their URLs, so that they aren't stored again. */
+/** Replaces `data:` images by the files that the server has made of them, so that they aren't stored again. */
 async function withStoredPictures(text: string, { id }: CreatedNote): Promise<string> {
   const pictures = listPictureData(text)
   if (pictures.length === 0) return text

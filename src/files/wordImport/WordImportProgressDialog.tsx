@@ -27,7 +27,7 @@ const icons = {
   success: <CircleCheck className="text-success" />,
 }
 
-/** Opens automatically while a Word document is being imported, and can't be closed until then. */
+/** Opens when the import of a Word document starts, and can't be closed before it ends. */
 export function WordImportProgressDialog() {
   const job = useSyncExternalStore(subscribeWordImportJob, getWordImportJob)
   const isRunning = job?.status === 'running'

@@ -10,7 +10,7 @@ const sizeMark = /^\[\[sorna-size:(\d+)x(\d+)(?::(\d+)(m?))?\]\]/
 /** Word's units per degree of rotation. */
 const turnUnits = 60_000
 const emuPerPixel = 9525
-/** The default line height, which some programs write in every paragraph. */
+/** The default line height in 240ths of a line. Some programs write it in every paragraph. */
 const usualLine = '259'
 const pixels: Record<string, number> = { pt: 4 / 3, in: 96, cm: 96 / 2.54, mm: 96 / 25.4, px: 1 }
 

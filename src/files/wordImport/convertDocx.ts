@@ -33,14 +33,13 @@ const maxWarnings = 20
 const mainPart = 'word/document.xml'
 const noteParts = ['word/footnotes.xml', 'word/endnotes.xml']
 /**
- * Content that can't be imported completely. Charts and diagrams are missing; images lose their cropping and their
- * rotation by other than right angles.
+ * Content that can't be imported completely. Charts and diagrams are missing. Images lose their cropping, and rotations
+ * that aren't multiples of 90°.
  */
 const foreignParts = {
   charts: /<c(?:x|x\d)?:chart\b/g,
   diagrams: /<dgm:relIds\b/g,
   croppedPictures: /<a:srcRect\b[^>]*\s[ltrb]="[1-9]|<v:imagedata\b[^>]*\scrop(?:left|top|right|bottom)="[1-9.]/g,
-  // Rotations other than multiples of 90°.
   tiltedPictures: /<pic:spPr\b[^>]*>\s*<a:xfrm\b[^>]*\srot="(?!-?(?:0|5400000|10800000|16200000|21600000)")/g,
 }
 

@@ -21,7 +21,7 @@ import './texts'
 const maxTitleLength = 1000
 const placeholders = new RegExp(`${placeholderScheme}([\\w-]+)`, 'g')
 
-/** Converts footnotes and marked properties. Other links within the document become plain text. */
+/** Restores footnotes, and properties that were passed as bookmarks. Other internal links become plain text. */
 export function resolveInnerLinks(html: string): string {
   const body = parseInertHtml(html)
   readFormulas(body)

@@ -7,7 +7,7 @@ import {
 } from '../word/numbering'
 import { bookmark, numberMark, placeMark } from './marks'
 
-/* List numbers. Parses the XML with regular expressions, since workers have no DOM. */
+/* Passes list numbers through the converter. Parses XML with regular expressions, since workers have no DOM. */
 
 const listTypes: Record<string, string> = { lowerletter: 'a', upperletter: 'A', lowerroman: 'i', upperroman: 'I' }
 

@@ -4,7 +4,7 @@ import { formulaMark, lineMark, lookMark, placeMark, ruleMark } from './marks'
 
 /*
  * Restores the nesting of lists and quotes. In Word, all paragraphs are siblings: their indentation and style show what
- * they belong to. The result is passed to the converter as an element path for each paragraph.
+ * they belong to. Each gets an element path for the converter, in which `:fresh` starts a new element.
  */
 
 /** An open list item that the following paragraphs may belong to. */

@@ -149,7 +149,7 @@ async function openNewNote(
   return id
 }
 
-/** false if the note was deleted or moved to the trash. */
+/** Returns false if the note was deleted or moved to the trash. */
 async function isInUse(noteId: string): Promise<boolean> {
   try {
     return !(await readNoteFromServer(noteId)).isTrashed
@@ -202,7 +202,7 @@ function isThere(note: Note, { files, sent }: ShareProgress): boolean {
 
 type Place = Omit<ShareUpload, 'payloadId' | 'itemId' | 'apiBaseUrl' | 'token'>
 
-/** null: failed. The dialog shows the error beside the item. */
+/** Returns null if the upload fails. The dialog shows the error beside the item. */
 async function uploadItem(payloadId: string, itemId: string, place: Place, follow: FollowItem) {
   follow(itemId, 'uploading')
   try {

@@ -24,7 +24,7 @@ export function extractionScript(service: MemoService): string {
   return script.replace('(SERVICE)', () => `(${JSON.stringify(settings)})`)
 }
 
-/** null: no list of notes. Throws for invalid JSON. */
+/** Returns null if the text isn't a list of notes. Throws for invalid JSON. */
 export function parseMemos(text: string, untitled: string): PastedMemo[] | null {
   const list: unknown = JSON.parse(text)
   if (!Array.isArray(list) || list.length === 0) return null

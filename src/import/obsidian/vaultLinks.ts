@@ -21,7 +21,7 @@ export interface ArchivedNote {
   title?: string
   file: string
   folders: string[]
-  /** The original syntax of its links to other notes, one letter each: see `LinkForm` in `src/export/archiveLinks.ts`. */
+  /** The original syntax of its note links, one letter each: see `LinkForm` in `src/export/archiveLinks.ts`. */
   links?: string
 }
 
@@ -164,8 +164,8 @@ export function resolveReference(
 }
 
 /**
- * Replaces references to files and notes by their URLs. Everything else stays unchanged. `linksSounds`: audio files become
- * links, since the target format has no audio player.
+ * Replaces references to files and notes by their URLs. `linksSounds`: audio files become links, since the target
+ * format has no audio player.
  */
 export function rewriteVaultReferences(
   text: string,
@@ -242,8 +242,8 @@ export function rewriteVaultReferences(
 }
 
 /**
- * Returns what follows the URL in a link of the form `[[note:…|label]]`: '' if the link shows its note's title. null: the
- * link must stay plain Markdown. `form`: its original syntax, if known.
+ * Returns what follows the URL in a link of the form `[[note:…|label]]`: '' if the link shows its note's title, null if
+ * it must stay plain Markdown. `form`: its original syntax, if known.
  */
 function wikiLabel(label: string, form: string | undefined, title: string | undefined): string | null {
   if (!label.trim()) return ''
@@ -269,7 +269,7 @@ function attachmentMarkdown({ kind }: VaultEntry, address: string, label: string
   return `[📎 ${label}](${address})`
 }
 
-/** Images with a width become HTML, also those on the web. null: not such an image. */
+/** Returns an HTML tag for images with a width, also for those on the web. null for all others. */
 function sizedPicture(text: string, { syntax, label, ...found }: Found, url: string | undefined): string | null {
   const { target, from, to, resolution } = found
   const { entry, status } = resolution

@@ -260,7 +260,7 @@ function Report({ batch }: { batch: ImportBatch }) {
         {conflicts.length === 0 && <p className="text-tertiary">{t('importHistory.noChanges')}</p>}
         <ul className="mt-1 flex max-h-56 flex-col gap-1 overflow-y-auto">
           {conflicts.slice(0, maxShown).map(({ action, originalName, importedName, sourceId }, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: two may read alike, and none moves
+            // biome-ignore lint/suspicious/noArrayIndexKey: entries may be equal, and are never reordered
             <li key={index} className="flex min-w-0 items-center gap-2">
               <Badge>{action || 'change'}</Badge>
               <span className="truncate">
@@ -280,7 +280,7 @@ function Lines({ children }: { children: readonly string[] }) {
   return (
     <ul className="mt-1 flex max-h-40 list-disc flex-col gap-0.5 overflow-y-auto pl-4">
       {children.map((line, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: two may read alike, and none moves
+        // biome-ignore lint/suspicious/noArrayIndexKey: lines may be equal, and are never reordered
         <li key={index} className="wrap-anywhere">
           {line}
         </li>

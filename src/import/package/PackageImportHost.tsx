@@ -15,7 +15,7 @@ const PermissionMappingDialog = lazyComponent(
 
 const ImportHistoryDialog = lazyDialog(async () => (await import('./ImportHistoryDialog')).ImportHistoryDialog)
 
-/** Renders the dialogs of package imports: review, member mapping, and the import history, which opens above the others. */
+/** Renders the dialogs of package imports: review, member mapping, and import history, which opens above the others. */
 export function PackageImportHost() {
   const review = useSyncExternalStore(packageReviews.subscribe, packageReviews.first)
   const members = useSyncExternalStore(permissionQuestions.subscribe, permissionQuestions.first)

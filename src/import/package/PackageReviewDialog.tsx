@@ -99,7 +99,7 @@ const strategies: readonly PackageImportStrategy[] = ['copy', 'merge', 'sync']
 /** `h-8` in pixels. */
 const rowHeight = 32
 
-/** Shows the content of a package, and what each import strategy would do. Nothing is written before the user confirms. */
+/** Shows a package's content and what each import strategy would do. Nothing is written before the user confirms. */
 export function PackageReviewDialog({ request }: { request: QueuedDialog<PackageReview, PackageReviewDecision> }) {
   const { t } = useTranslation()
   const { question, answer } = request
@@ -449,7 +449,7 @@ function Lines({ children }: { children: readonly string[] }) {
   return (
     <ul className="mt-1.5 flex max-h-56 list-disc flex-col gap-1 overflow-y-auto pl-4 text-secondary">
       {children.map((line, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: two may read alike, and none moves
+        // biome-ignore lint/suspicious/noArrayIndexKey: lines may be equal, and are never reordered
         <li key={index} className="wrap-anywhere">
           {line}
         </li>

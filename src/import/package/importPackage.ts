@@ -17,8 +17,8 @@ interface PackageTarget {
 }
 
 /**
- * Shows the package's content, asks for the strategy and the mapping of members, then imports it. undefined: the user has
- * cancelled, and nothing was written. `onAccepted` gets the strategy and its number of conflicts.
+ * Shows the package's content, asks for the strategy and the mapping of members, then imports it. Returns undefined if
+ * the user cancels before that. `onAccepted` gets the strategy and its number of conflicts.
  */
 export async function importPackage(
   file: File,

@@ -27,7 +27,7 @@ import { readPdfText } from './pdf'
 import { detectSavedPageSource, titleFromHtml } from './savedPage'
 import '../texts'
 
-export const DEFAULT_IMPORT_NOTEBOOK_NAME = 'importedNotes.notebook'
+export const DEFAULT_IMPORT_NOTEBOOK_NAME = 'importedNotes.notebook' // a text key
 /** Files in our own archives that are no notes. */
 const ownFiles = new Set(['metadata.json', 'README.txt'])
 const assetFolders = new Set(['assets', 'images'])
