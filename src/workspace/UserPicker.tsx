@@ -22,7 +22,7 @@ interface UserPickerProps {
   idPrefix?: string
 }
 
-/** Milliseconds: a click on an entry blurs the field first. */
+/** Milliseconds after the field has lost the focus, so that a click on an entry still arrives. */
 const closingDelay = 120
 const nobody: ReadonlyMap<string, string> = new Map()
 
@@ -191,7 +191,7 @@ function Option({ id, user, active, reason, chooseLabel, onPoint, onPick }: Opti
     if (active) element.current?.scrollIntoView({ block: 'nearest' })
   }, [active])
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: the field takes the keys
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the field handles the keys
     // biome-ignore lint/a11y/useFocusableInteractive: the field keeps the focus
     <div
       ref={element}

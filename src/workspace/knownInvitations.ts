@@ -2,7 +2,7 @@ import type { KnownInvitations } from '@/api/routes/accounts'
 import { t } from '@/i18n'
 import './texts'
 
-/** For the question before a user is removed. '' if they know no invitations. */
+/** For the confirmation before a user is removed. '' if they know no invitations. */
 export function describeRevokedInvitations({ knownCodes, knownLinks }: KnownInvitations): string {
   return [
     ...(knownCodes ? [t('knownInvitations.codes', { count: knownCodes })] : []),

@@ -5,7 +5,7 @@ import { useLongPress } from '@/ui/useLongPress'
 export function useHoldMenu(open: ((x: number, y: number) => void) | undefined) {
   const press = useLongPress((x, y, target) => {
     if (!open) return
-    // Lifting the finger must not click on whatever is there by then.
+    // Prevents the click that follows when the finger is lifted, which could hit an entry of the menu.
     target.addEventListener('touchend', (event) => event.cancelable && event.preventDefault(), { once: true })
     open(x, y)
   })

@@ -109,7 +109,7 @@ export async function reloadWorkspaces(): Promise<void> {
   }
 }
 
-/** Adds or updates a workspace in the list. Ignores responses that were requested before. */
+/** Adds or updates a workspace in the list. Responses to earlier requests for the list are ignored. */
 export function putWorkspace(workspace: Workspace): void {
   ask()
   const known = list.get()
