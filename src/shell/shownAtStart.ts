@@ -1,7 +1,7 @@
 import { getCurrentWorkspace, getTokenUserId, personalWorkspace, setCurrentWorkspace } from '@/api/session'
 import type { SharedNotebook } from './store'
 
-/** What this window opens after a reload. */
+/** What this window opens after a reload. `isInFront`: phones show the note instead of the list. */
 interface ShownAtStart {
   note?: { id: string; title: string; notebookId: string; isInFront: boolean }
   /** A notebook shared by another user: just joined, or selected in the list. */

@@ -16,10 +16,7 @@ export function useLayoutFallback(): LayoutFallbackReason | null {
   )
 }
 
-/**
- * The user's choice counts, but a narrow window or a split takes the room; and some views are their list: folded away,
- * nothing would be left of them. Nothing of this is written back to the choice.
- */
+/** Folded by the user's choice, or temporarily for lack of space. Views that only consist of the list always show it. */
 export function isNoteListFolded(view: {
   viewMode: ViewMode
   noteListCollapsed: boolean

@@ -31,7 +31,7 @@ export function ToastStack() {
         return (
           <div
             key={id}
-            // Dialogs ignore clicks on toasts. Not set on the stack, since the click may have removed the toast from it.
+            // Dialogs ignore clicks on toasts. Not set on the stack, since the click may have removed the toast there.
             data-toasts
             className={clsx(
               'ui-panel pointer-events-auto flex max-w-[480px] animate-drop-in items-start gap-2.5 py-2 pr-2 pl-3',

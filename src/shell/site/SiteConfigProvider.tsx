@@ -11,7 +11,7 @@ type SiteIdentity = Pick<SiteConfig, 'title' | 'favicon'>
 
 interface SiteConfigContext {
   siteConfig: SiteConfig
-  /** Updates are sent to the server first. If that fails, they throw and change doNothing here. */
+  /** The updates are sent to the server first. If that fails, they throw and nothing changes here. */
   updateSiteConfig(identity: SiteIdentity, base: SiteIdentity): Promise<SiteConfig>
   updatePublicWebOrigin(origin: string): Promise<void>
   updateEditorFont(fontId: string): Promise<void>

@@ -23,10 +23,7 @@ export const builtInFonts: readonly BuiltInFont[] = [
   },
 ]
 
-/**
- * Applies a built-in or uploaded font. `name`: of an uploaded font; without it, the font was deleted and the default is
- * used.
- */
+/** Applies a built-in font, or an uploaded one with its name. Without a name, the font was deleted: uses the default. */
 export function applyEditorFont(id: string, name?: string): void {
   const builtIn = findBuiltIn(id)
   if (builtIn || !name) {

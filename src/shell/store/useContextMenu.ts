@@ -67,8 +67,7 @@ export function useContextMenu(): ContextMenuControl {
     const closeOutside = (event: Event) => {
       if (isOutside(event)) closeMenu()
     }
-    // A tap outside only closes the menu and doesn't activate anything there. Lifting the finger after the long press isn't
-    // a tap.
+    // A tap outside only closes the menu. Lifting the finger after the long press that opened it isn't a tap.
     let isTapOutside = false
     const startTap = (event: Event) => {
       isTapOutside = isOutside(event)
