@@ -64,7 +64,7 @@ interface ShowCommentShellProps {
   onShow(): void
 }
 
-/** On phones: opens the thread of the tapped passage. */
+/** On phones, opens the thread of the tapped passage. */
 export function ShowCommentShell({ top, left, onShow }: ShowCommentShellProps) {
   const { t } = useTranslation()
   const buttonSize = 96

@@ -42,7 +42,7 @@ export const emptyConversation: Conversation = {
   draft: emptyDraft,
 }
 
-/** false: the number of comments is unknown, so don't show "0 discussions". */
+/** Until then, don't show "0 discussions". */
 export const isKnown = ({ comments, state }: Conversation) => state === 'known' || comments.length > 0
 
 export const commentDrafts = openUnsentStore<CommentDraft>('comments')
@@ -74,7 +74,7 @@ export function createConversations() {
     return load(noteId)
   }
 
-  /** `isSeen`: the panel is open, so this window may take over an unsent comment of a closed one. */
+  /** `isSeen`: the panel is open, so this window may take over an unsent comment of a closed window. */
   async function load(noteId: string, isSeen = true): Promise<void> {
     const ask = requests.get(noteId) ?? latest()
     requests.set(noteId, ask)
@@ -87,7 +87,7 @@ export function createConversations() {
       const before = get(noteId).comments
       const isNew = JSON.stringify(answer) !== JSON.stringify(before)
       change(noteId, { comments: isNew ? answer : before, state: 'known', isLoading: false })
-      // The draft is stored already: the response to an earlier attempt was lost, or the page was closed before it.
+      // The server may have the draft already, if the response was lost or the page was closed before it arrived.
       const { draft, isSending } = get(noteId)
       const arrived = isSending ? undefined : answer.find(({ id }) => id === draft.id)
       const remainderOf = sent.has(draft.id) ? remainderAfterSend : remainderAfterUnconfirmedSend
@@ -140,7 +140,7 @@ export function createConversations() {
     } finally {
       change(noteId, { isSending: false })
     }
-    // The server had stored an earlier attempt with another text. It stays, and the rest is sent as a new comment.
+    // If the server had already stored an earlier attempt with another text, the rest is sent as a new comment.
     return created.content === content ? created : ((await send(noteId)) ?? created)
   }
 

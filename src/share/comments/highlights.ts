@@ -45,7 +45,7 @@ export function paintCommentHighlights(
       return passages.flatMap(({ root, range }) => (range ? [{ commentId: comment.id, root, range }] : []))
     }),
   )
-  // Browsers process all highlights at each keystroke, so only those near the screen are registered. Scrolling paints again.
+  // Browsers process all highlights at each keystroke, so only those near the screen are registered.
   const near = highlighted.filter(isNearScreen)
   function rangesOf(isActive: boolean): Range[] {
     return near.filter(({ commentId }) => (commentId === activeId) === isActive).map(({ range }) => range)
@@ -54,7 +54,7 @@ export function paintCommentHighlights(
   register('sorna-comment-active', rangesOf(true))
 }
 
-/** The Markdown editor shows some blocks rendered, without their source: there the passage is located by its letters. */
+/** The Markdown editor shows some blocks rendered, without their source. There, the letters locate the passage. */
 function rangeInEditor(surface: CommentEditorSurface, match: AnchorMatch, passage: CommentAnchor | null): Range | null {
   const range = rangeFromTextOffsets(surface, match)
   if (surface.editor.kind !== 'markdown' || !range || !passage) return range

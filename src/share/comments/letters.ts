@@ -4,7 +4,7 @@ export interface Letters {
   offsets: readonly number[]
 }
 
-/** Markdown that a preview doesn't show: block markers, URLs of links and images, tags, the opening lines of code blocks. */
+/** Markdown that previews don't show: block markers, URLs of links and images, tags, opening lines of code blocks. */
 const hiddenMarkdown =
   /[ \t]?\^blk_[\w-]+|\]\([^()\s]*(?:\s+"[^"\n]*")?\)|<\/?[a-z][^<>\n]*>|^[ \t]*(?:`{3,}|~{3,}).*$/gim
 

@@ -23,7 +23,7 @@ const tracked = new Map<string, TrackedPassage>()
 let trackedNoteId = ''
 let lastDiff: TextDiff | undefined
 
-/** Cached for each text, since highlights are painted at every scroll. null: the passage was deleted. */
+/** Cached for each text, since highlights are painted at every scroll. Returns null if the passage was deleted. */
 export function locatePassage(surface: CommentEditorSurface, comment: AnchoredComment): AnchorMatch | null {
   const serverAnchor = comment.anchorNow ?? comment.anchorData ?? ''
   const key = `${comment.id} ${serverAnchor}`

@@ -58,9 +58,7 @@ function readChanges(before: string, after: string): TextChange[] {
   })
 }
 
-/**
- * Shifts a change to the start of a word: deleting "Two" before "Three" must not count as deleting "wo" and the next "T".
- */
+/** Shifts a change to the start of a word: deleting "Two " from "Two Three" must not count as deleting "wo T". */
 function alignToWordStart(change: TextChange, text: string): TextChange {
   const { from, to, insert } = change
   const moved = insert || text.slice(from, to)
@@ -93,7 +91,7 @@ function trimPast(past: readonly CommentAnchor[]): CommentAnchor[] {
   return past.slice(first + 1)
 }
 
-/** null: the range is blank, or has lost all its letters. */
+/** The anchor for a new range. null if the range is blank, or has lost all its letters. */
 export function anchorAt(anchor: CommentAnchor, text: string, { start, end }: TextRange): CommentAnchor | null {
   const passage = text.slice(start, Math.min(end, start + maxPassage))
   const quote = passage.trim()

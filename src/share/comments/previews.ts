@@ -1,7 +1,7 @@
 import type { CommentAnchor } from './anchor'
 import { type AnchoredText, anchoredText, locateAnchor } from './relocate'
 
-/* Locates commented passages in Markdown previews, which show the text without its markup, by comparing letters only. */
+/* Locates commented passages in Markdown previews by their letters, since previews show the text without its markup. */
 
 interface PreviewText extends AnchoredText {
   ranges: Map<string, Range | null>

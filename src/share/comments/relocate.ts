@@ -70,7 +70,7 @@ function countEqualAfter(text: string, at: number, context: string): number {
 }
 
 /**
- * Finds the edges of a passage whose middle has changed. null if `whole`, an unchanged copy of the quote, matches better.
+ * Finds a passage whose middle has changed, by its edges. null if `whole`, an unchanged copy of the quote, fits better.
  */
 function findChanged(text: string, anchor: CommentAnchor, whole: AnchorMatch | undefined): AnchorMatch | null {
   const { quote, prefix, suffix } = anchor
@@ -102,7 +102,7 @@ function findChanged(text: string, anchor: CommentAnchor, whole: AnchorMatch | u
   return best
 }
 
-/** Offsets where `left` ends or `right` begins. */
+/** Offsets in `text` where `left` ends or `right` begins. */
 function findEdges(text: string, left: string, right: string): number[] {
   const found = new Set<number>()
   function look(edge: string, offset: number): void {

@@ -14,7 +14,7 @@ export interface PendingSelectionComment {
 
 const size = 48
 
-/** null: nothing but white space is selected. */
+/** Returns null if nothing but white space is selected. */
 export function anchorOfSelection(editor: MountedEditor): CommentAnchor | null {
   const surface = readEditorSurface(editor)
   const { from, to } = editor.kind === 'markdown' ? editor.view.state.selection.main : editor.view.state.selection

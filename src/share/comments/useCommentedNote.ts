@@ -5,7 +5,7 @@ import { findShownNote, useAppValue } from '@/shell/store'
 type CommentedNote = Pick<Note, 'id' | 'title' | 'permission' | 'contentFormat'>
 
 /**
- * The note whose comments the panel shows: the active one, unless another was chosen since, such as one in the split pane.
+ * The note whose comments the panel shows: the active one, or one that was chosen since, for example in the split pane.
  */
 export function useCommentedNote(): { note: CommentedNote | null; choose(note: CommentedNote): void } {
   const active = useAppValue((state) => describe(state.activeNote))

@@ -3,7 +3,7 @@ import { mountedEditors } from '@/editor/focusedEditor'
 import { findShownNote, useAppSnapshot } from '@/shell/store'
 import { captureSelectionAnchor, type PendingSelectionComment } from './selection'
 
-/** The selected passage that can be commented on. Pressing outside of the editors resets it. */
+/** The selected passage, if it can be commented on. Pressing outside of the editors resets it. */
 export function useSelectionOffer(): PendingSelectionComment | null {
   const getState = useAppSnapshot()
   const [offer, setOffer] = useState<PendingSelectionComment | null>(null)
