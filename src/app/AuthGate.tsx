@@ -33,7 +33,7 @@ const QuickLoginEnrollPrompt = lazyComponent(
 export function AuthGate() {
   const [{ isSignedIn, user }, show] = useState<SignInState>({ isSignedIn: null, user: null })
   const signIn = useRef<SignIn>(null)
-  // Only the Android app has quick login. Not offered after the current session was refused, which ends it, too.
+  // Only the Android app has quick login. It isn't offered after a refused session, since signing out disables it.
   const [mayUnlock, setMayUnlock] = useState(() => isAndroidApp() && !getAuthToken())
   const [newSignIn, setNewSignIn] = useState(() => (isAndroidApp() ? takeNewSignIn() : null))
 

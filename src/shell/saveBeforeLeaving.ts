@@ -5,8 +5,8 @@ const nothingToSave: Save = async () => true
 let save = nothingToSave
 
 /**
- * Await this before signing out, leaving the page or closing the program. Saves the latest changes. If some can't reach the
- * server, the user is asked; false means stay.
+ * Await this before signing out, leaving the page or closing the program. Saves the latest changes. If some can't reach
+ * the server, the user is asked; false means stay.
  */
 export const saveBeforeLeaving = () => save()
 

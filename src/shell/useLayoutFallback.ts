@@ -16,7 +16,7 @@ export function useLayoutFallback(): LayoutFallbackReason | null {
   )
 }
 
-/** Folded by the user's choice, or temporarily for lack of space. Views that only consist of the list always show it. */
+/** Folded by the user's choice, or temporarily for lack of space. Never in views that consist of the list only. */
 export function isNoteListFolded(view: {
   viewMode: ViewMode
   noteListCollapsed: boolean

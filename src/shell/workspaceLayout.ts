@@ -6,8 +6,8 @@ type StoredWorkspaceLayout = Exclude<WorkspaceLayoutMode, 'focus'>
 export type LayoutFallbackReason = 'focus' | 'right-split' | 'viewport'
 
 /**
- * 'standard': tree and editor. 'three-column': with the note list between them. 'focus': only the editor in full screen,
- * never stored.
+ * 'standard': tree and editor. 'three-column': with the note list between them. 'focus': only the editor, in full screen.
+ * Never stored.
  */
 export const workspaceLayouts = ['standard', 'three-column', 'focus'] as const
 export type WorkspaceLayoutMode = (typeof workspaceLayouts)[number]

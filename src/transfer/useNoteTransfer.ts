@@ -43,7 +43,7 @@ export function useNoteTransfer() {
   const [askNotes] = useState(latest)
   const [askNotebooks] = useState(latest)
   const [askCheck] = useState(latest)
-  /** The last request while it is unconfirmed. It is repeated unchanged: a new check would miss notes that were moved. */
+  /** The last request while it is unconfirmed. Repeated unchanged, since a new check would miss notes that were moved. */
   const unconfirmed = useRef<NoteTransferRequest | null>(null)
 
   /** Wraps a setter: each change of the selection discards the last check and result. */
@@ -110,7 +110,7 @@ export function useNoteTransfer() {
     includeTags,
   })
 
-  /** Sends unsaved text of the notes first. Throws if that fails, since it would be missing in the transferred notes. */
+  /** Sends unsaved text of the notes. Throws if that fails, since it would be missing in the transferred notes. */
   const sendUnsavedTexts = async () => {
     const waiting = await sendWaitingNotes()
     if ([...chosen].some((id) => waiting.has(id))) throw new Error(t('noteTransfer.stillWaiting'))

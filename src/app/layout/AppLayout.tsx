@@ -103,7 +103,7 @@ export function AppLayout() {
   )
 }
 
-/** The page's own head is gone with it. */
+/** Includes a header for phones, since that of the failed page isn't rendered. */
 function PageFailed(failure: ErrorFallbackProps) {
   return (
     <>
@@ -126,7 +126,7 @@ function CompanionFailed({ onRetry }: ErrorFallbackProps) {
   return null
 }
 
-/** Behind the phone's open drawer, it is out of reach for the keyboard too. */
+/** Behind the open drawer on phones, the keyboard can't reach it. */
 function MainArea({ children }: { children: ReactNode }) {
   const isPhone = useIsPhone()
   const isDrawerOpen = useAppValue(({ mobileSidebarOpen }) => mobileSidebarOpen)
@@ -186,8 +186,8 @@ function ListAndEditor({ isNoteListShown, isSearching }: { isNoteListShown: bool
 }
 
 /*
- * Dragging an edge changes a width many times a second. Only these two follow it; what they hold was drawn by their
- * parent, which knows nothing of widths, and stays as it is.
+ * Dragging an edge changes a width many times a second. Only these two components read the widths, so that their children
+ * don't render again.
  */
 
 function SidebarColumn({ children }: { children: ReactNode }) {
@@ -226,6 +226,7 @@ function DrawerWithSwipe() {
   return <PhoneDrawer />
 }
 
+/** Loads other screens in advance, since the server may be unavailable when they are needed. */
 function useLoadingAhead(): void {
   useEffect(() => {
     const tries = createRetryBackoff()
@@ -236,7 +237,6 @@ function useLoadingAhead(): void {
           isWhole = false
         })
       }
-      // Loads other parts in advance, because the server may be unavailable when they are needed.
       if (!isWhole) tries.tryLater(load)
     }
     const stop = whenIdle(load, 10_000, 2000)

@@ -7,7 +7,7 @@ import { useWorkspaceFeatures } from '@/workspace/useWorkspaceFeatures'
 import { RAIL_ITEMS } from '../rail/railItems'
 import { MobileViewHeader } from './MobileViewHeader'
 
-/** The page of a module. If the workspace has it switched off, it stays mounted behind a message, so that no input is lost. */
+/** The page of a module. If the module is switched off meanwhile, a message covers the page, which keeps its input. */
 export function ModulePage({ mode, Page }: { mode: ViewMode; Page: ComponentType }) {
   const { t } = useTranslation()
   const { feature, isOfNotes } = RAIL_ITEMS.find((item) => item.mode === mode) ?? {}

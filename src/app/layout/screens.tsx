@@ -41,8 +41,8 @@ import { useNewNote } from './useNewNote'
 import { VersionWatch } from './VersionWatch'
 
 /*
- * All screens of the layout. A new one also needs its name in `src/shell/store/state.ts`, a button in `../rail/railItems.ts`, and
- * the button's text in both files of `src/i18n/shell/`.
+ * All screens of the layout. A new one also needs its name in `src/shell/store/state.ts`, a button in
+ * `../rail/railItems.ts`, and the button's text in both files of `src/i18n/shell/`.
  */
 
 const SearchCenter = lazyComponent(async () => (await import('@/notes/SearchCenter')).SearchCenter, {
@@ -146,8 +146,8 @@ function RequestedNotes() {
 }
 
 /**
- * Loaded in this order when the browser is idle after the start, so that notes and tasks work offline. Formulas and diagrams
- * load their libraries themselves, and show their source without them.
+ * Loaded in this order when the browser is idle after the start, so that notes and tasks work offline. Formulas and
+ * diagrams load their libraries themselves, and show their source without them.
  */
 export const preloaders: readonly (() => Promise<unknown>)[] = [
   CommandPalette.load,

@@ -54,7 +54,7 @@ export async function saveFolderSyncPrefs(
 }
 
 /**
- * A folder is synchronized for the user who set it up: under another account, its files would fail or be imported twice.
+ * A folder is synchronized for the user who set it up. Under another account, files would fail or be imported twice.
  * "unknown": the user isn't stored on this device.
  */
 export function folderSyncAccount(folderId: string): 'own' | 'other' | 'unknown' {

@@ -14,8 +14,8 @@ import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { getDesktopUpdatePhase, isMissingUpdateAsset } from './desktopStatus'
 
 /*
- * State of desktop updates. The shell finds, downloads and installs them, and reports its progress. Downloads continue while
- * the settings are closed, so the state lives as long as the page.
+ * State of desktop updates. The shell finds, downloads and installs them, and reports its progress. Downloads continue
+ * while the settings are closed, so the state lives as long as the page.
  */
 
 export interface UpdaterState {

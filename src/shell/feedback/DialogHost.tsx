@@ -23,7 +23,7 @@ export const DialogView = lazyComponent(async () => (await import('./DialogView'
 const closingDuration = 200
 let lastId = 0
 
-/** Shows the dialogs of `showConfirmDialog` and its siblings, the latest on top. Mount one host around each page tree. */
+/** Shows the dialogs of `showConfirmDialog` and its siblings, the latest on top. Mount one around each page tree. */
 export function DialogHost({ children }: { children: ReactNode }) {
   const requests = useRef<readonly HostedRequest[]>([])
   const [, redraw] = useState(0)

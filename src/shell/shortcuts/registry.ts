@@ -1,7 +1,7 @@
 import { type TextIn, t } from '@/i18n'
 import { type Chord, type ShortcutPlatform, type ShortcutSurface, shortcutPlatforms } from './keyboard'
 
-/** 'noneditable': not while typing. 'input-safe': also while typing. 'editor': only in an editor. 'global': everywhere. */
+/** 'noneditable': not while typing. 'input-safe', 'global': also while typing. 'editor': only in an editor. */
 export type ShortcutScope = 'noneditable' | 'input-safe' | 'editor' | 'global'
 
 type PlatformChords = Partial<Record<ShortcutPlatform, readonly Chord[]>>

@@ -23,7 +23,7 @@ export const builtInFonts: readonly BuiltInFont[] = [
   },
 ]
 
-/** Applies a built-in font, or an uploaded one with its name. Without a name, the font was deleted: uses the default. */
+/** Applies a built-in font, or an uploaded one with its name. Without a name, the default is used. */
 export function applyEditorFont(id: string, name?: string): void {
   const builtIn = findBuiltIn(id)
   if (builtIn || !name) {

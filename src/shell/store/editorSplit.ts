@@ -1,8 +1,8 @@
 import { announce } from '@/lib/events'
 
 /*
- * Events between the two editor panes. If both show the same note, the side pane mirrors the main editor: it requests the
- * current text and gets each change before the store does.
+ * Events between the two editor panes. If both show the same note, the side pane mirrors the main editor: it requests
+ * the current text and gets each change before the store does.
  */
 
 export interface MirrorUpdate {
