@@ -119,8 +119,8 @@ export function isServerNamedByLink(address: string): boolean {
 const isShellPage = () => isDesktopApp() || isNativeApp() || location.protocol === 'file:'
 
 /**
- * The server URL that a shell passes in the page's query. On ordinary web pages, anyone can put it into a link: there it is
- * ignored while a token is stored, which would otherwise be sent to a foreign server.
+ * The server URL that a shell passes in the page's query. On ordinary web pages, anyone can put it into a link: there
+ * it is ignored while a token is stored, which would otherwise be sent to a foreign server.
  */
 function readQueryServerUrl(): string {
   if (typeof window === 'undefined') return ''

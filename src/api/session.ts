@@ -84,8 +84,7 @@ export function getTokenUserId(): string | null {
 }
 
 /**
- * The workspace that this window shows. Each window has its own. Asynchronous code reads it once at the beginning, since the
- * user may switch meanwhile.
+ * The workspace of this window. Asynchronous code reads it once at the beginning, since the user may switch meanwhile.
  */
 export function getCurrentWorkspace(): string {
   if (workspaceOverride) return workspaceOverride
@@ -100,8 +99,8 @@ export function getCurrentWorkspace(): string {
 }
 
 /**
- * Requests that `begin` starts synchronously use the given workspace instead of the window's. Requests that follow later
- * don't: read `getCurrentWorkspace()` within `begin` and pass it on.
+ * Requests that `begin` starts synchronously use the given workspace instead of the window's. Requests that follow
+ * later don't: read `getCurrentWorkspace()` within `begin` and pass it on.
  */
 export function runInWorkspace<T>(workspaceId: string, begin: () => T): T {
   const before = workspaceOverride

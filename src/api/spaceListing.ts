@@ -22,7 +22,7 @@ const unknownPerson: [string, string] = ['', '']
 const items = new WeakMap<ListedNote, NoteListItem>()
 
 /**
- * `client`: the id of this device, by which the server knows how long to keep its change log. Older servers respond without
+ * `client`: the id of this device, by which the server knows how long to keep its change log. Older servers omit
  * `mark`.
  */
 export function requestListing(

@@ -7,8 +7,8 @@ import { withQuery, workspaceQuery } from './routeHelpers'
 const shortQueryDelay = 420
 
 /**
- * Milliseconds to wait before a search. One or two letters match very many notes, so they wait for the next keystroke. A
- * single Chinese character is a word.
+ * Milliseconds to wait before a search. One or two letters match very many notes, so they wait for the next keystroke.
+ * A single Chinese character is a word.
  */
 export function searchDelayFor(query: string): number {
   const text = query.normalize('NFKC').trim().toLocaleLowerCase()
@@ -23,8 +23,8 @@ interface SearchOptions {
 }
 
 /**
- * Creates a search in which each call, also one with an empty query, aborts the previous one with an `AbortError`. After any
- * other failure, `plainSearch` repeats the request with its time limits.
+ * Creates a search in which each call, also one with an empty query, aborts the previous one with an `AbortError`.
+ * After any other failure, `plainSearch` repeats the request with its time limits.
  */
 export function createSupersedingSearch(plainSearch: (query: string) => Promise<SearchHit[]>) {
   const ask = latest()

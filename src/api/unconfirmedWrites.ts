@@ -1,8 +1,8 @@
 import { createListeners } from '@/lib/listeners'
 
 /*
- * A write without a response may have been applied. It is not reported as failed; instead, lists are loaded again, since the
- * server doesn't notify a page of its own changes.
+ * A write without a response may have been applied. It is not reported as failed; instead, lists are loaded again,
+ * since the server doesn't notify a page of its own changes.
  */
 
 const errors = new WeakSet<object>()

@@ -10,8 +10,8 @@ const firstDelay = 250
 const maxDelay = 2000
 
 /**
- * Waits for the result of a background job. A response without a job is the result itself. If the server can't be reached,
- * the job continues there, so the status is requested again.
+ * Waits for the result of a background job. A response without a job is the result itself. If the server can't be
+ * reached, the job continues there, so the status is requested again.
  */
 export async function waitForJob<T>(
   answer: T | { job: BackgroundJob },

@@ -17,7 +17,7 @@ interface ServerAddressFieldProps {
 export function ServerAddressField({ id, value, onChange, onHostBlur, autoFocus, rightSlot }: ServerAddressFieldProps) {
   const { t } = useTranslation()
   const [text, setText] = useState(() => formatServerInput(value))
-  /** The parsed text. If `value` differs from it, the caller has changed the address, and the field shows the new one. */
+  /** The parsed text. If `value` differs, the caller has changed the address, and the field shows the new one. */
   const typedParts = useRef(value)
 
   useEffect(() => {

@@ -8,7 +8,7 @@ const TwoFactorCodeDialog = lazyComponent(async () => (await import('./TwoFactor
 /** Asks for the second factor of any sign-in, above everything else. Closing it always reloads the page. */
 export function TwoFactorChallengeOverlay() {
   const [challenge, setChallenge] = useState(loadTwoFactorChallenge)
-  /** While a code is verified, the dialog stays open, although its challenge is cleared before it reads the response. */
+  /** While a code is verified, the dialog stays open. The challenge may be cleared before the response is read. */
   const isAnswering = useRef(false)
 
   useEffect(() => {

@@ -6,8 +6,8 @@ import { type DesktopAccount, getDesktopAccountHistory } from '@/platform/deskto
 import { hasSecureStorage, openSecureStorage } from '@/platform/secureStorage'
 
 /*
- * Saved accounts with their tokens, for switching between them. They are stored by the desktop shell or in the phone's secure
- * storage. Browsers store none.
+ * Saved accounts with their tokens, for switching between them. They are stored by the desktop shell or in the phone's
+ * secure storage. Browsers store none.
  */
 
 /** Without its token. */
@@ -153,7 +153,7 @@ async function readPhone(): Promise<AccountHistoryRecord[]> {
   }
 }
 
-/** Changes run one by one, or two sign-ins at the same time would overwrite each other. `change` returns null if not found. */
+/** Changes run one by one, or two sign-ins at once would overwrite each other. `change` returns null if not found. */
 function changeOnPhone(
   change: (accounts: readonly AccountHistoryRecord[]) => AccountHistoryRecord[] | null,
 ): Promise<{ ok: true } | Failure> {

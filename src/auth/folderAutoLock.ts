@@ -13,7 +13,7 @@ export const BACKGROUND_LOCK_DELAY_MS = 5 * 60_000
 const maxTimer = 2 ** 31 - 1
 const activityEvents = ['pointerdown', 'keydown', 'touchstart', 'wheel', 'scroll'] as const
 
-/** Locks password folders again: after idle time, when a token expires, in the background, and when the account changes. */
+/** Locks password folders again: after idle time, when a token expires, in the background, after an account change. */
 export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAutoLockOptions): () => void {
   const listening = new AbortController()
   const { signal } = listening
@@ -24,8 +24,8 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
 
   const isAnyUnlocked = () => getFolderUnlockState().folderIds.size > 0
   /**
-   * Cached, since every key press needs it. Stays true if tokens expire while the device sleeps: their notes are still on the
-   * screen and have to be closed.
+   * Cached, since every key press needs it. Stays true if tokens expire while the device sleeps: their notes are still
+   * on the screen and have to be closed.
    */
   let isWatching = isAnyUnlocked()
 

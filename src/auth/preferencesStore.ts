@@ -20,9 +20,9 @@ import {
 export type PreferencesStore = ReturnType<typeof createPreferencesStore>
 
 /**
- * The preferences of the signed-in user. An edit applies at once and stays pending on the device until the server has confirmed
- * it. The server's values win for all other settings. Each edit is sent with its merge base, so that repeating it never reverts
- * a newer choice from another device.
+ * The preferences of the signed-in user. An edit applies at once and stays pending on the device until the server has
+ * confirmed it. The server's values win for all other settings. Each edit is sent with its merge base, so that
+ * repeating it never reverts a newer choice from another device.
  */
 export function createPreferencesStore() {
   const listeners = createListeners()

@@ -6,8 +6,8 @@ import { openSecureStorage } from '@/platform/secureStorage'
 import './texts'
 
 /*
- * Quick login: the phone stores the user's token and returns it after a fingerprint, face or screen lock. Signing out deletes
- * it.
+ * Quick login: the phone stores the user's token and returns it after a fingerprint, face or screen lock. Signing out
+ * deletes it.
  */
 
 export interface QuickLogin {

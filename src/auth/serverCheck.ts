@@ -50,8 +50,8 @@ export function chooseServer(url: string): void {
 }
 
 /**
- * Asks before credentials go to a server that only a link has named: browsers fill in this site's password, whichever server gets
- * it.
+ * Asks before credentials go to a server that only a link has named: browsers fill in this site's password for any
+ * server.
  */
 function confirmLinkedServer(url: string): Promise<boolean> {
   question ??= showConfirmDialog({

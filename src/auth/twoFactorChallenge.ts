@@ -3,8 +3,8 @@ import { clamp } from '@/lib/clamp'
 import { announce } from '@/lib/events'
 
 /*
- * The pending second-factor challenge, after the password was accepted. An overlay asks for the code, whichever page has sent
- * the password. The challenge is stored for this tab, and survives a reload.
+ * The pending second-factor challenge, after the password was accepted. An overlay asks for the code, whichever page
+ * has sent the password. The challenge is stored for this tab, and survives a reload.
  */
 
 export interface TwoFactorLoginChallenge {

@@ -3,8 +3,8 @@ import { normalizeServerUrl } from '@/api/serverAddress'
 import { getDesktopBridge, openDesktopUgreenWorkspace } from '@/platform/desktopBridge'
 
 /*
- * Remote access to a server on a NAS: the vendor's gateway requires its own sign-in, and stores it in cookies. The desktop shell
- * opens a window for it.
+ * Remote access to a server on a NAS: the vendor's gateway requires its own sign-in, and stores it in cookies. The
+ * desktop shell opens a window for it.
  */
 
 export const isUgreenAccessUrl = (url: string) => toUgreenAccessUrl(url) !== ''

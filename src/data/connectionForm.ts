@@ -13,8 +13,8 @@ interface OpenForm<T> {
 
 /**
  * Handles conflicts when saving a connection. If another user has changed its address, account or password, the server
- * rejects the save. Then the form shows their values in these fields, and keeps the user's edits in all others. Rethrows the
- * error.
+ * rejects the save. Then the form shows their values in these fields, and keeps the user's edits in all others.
+ * Rethrows the error.
  */
 export async function saveConnection<T extends object, Answer>(
   save: Promise<Answer>,

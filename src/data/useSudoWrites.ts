@@ -5,8 +5,8 @@ import { type PromptOptions, showPromptDialog } from '@/shell/feedback'
 export type SudoWrite = <T>(action: (sudoToken: string) => Promise<T>) => Promise<T | 'cancelled'>
 
 /**
- * Runs requests that require the user's password. The token is reused until the server rejects it. Concurrent requests share
- * one password dialog.
+ * Runs requests that require the user's password. The token is reused until the server rejects it. Concurrent requests
+ * share one password dialog.
  */
 export function useSudoWrites(question: PromptOptions): SudoWrite {
   const token = useRef<string>(null)

@@ -37,9 +37,7 @@ const previewLength = 100
 /** Rows hold at most this many characters of a note's text, so longer texts need `textLength`. */
 const cutAt = 300
 
-/**
- * One note in the list. It has no event handlers: the list handles events of all cards and identifies them by `data-note-id`.
- */
+/** One note in the list. The list handles the events of all cards, and identifies them by `data-note-id`. */
 export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
   const { note, active, selected, isContextTarget, notebookLabel, isTimeShown } = props
   return (

@@ -350,7 +350,7 @@ function useNoteCreation() {
   return { requestCreate, picker }
 }
 
-/** Round button on phones: a tap creates a rich-text note, a long press offers the other kinds. Toasts appear below it. */
+/** Round button on phones: a tap creates a rich-text note, a long press offers all kinds. Toasts appear below it. */
 function RoundCreateButton({ onCreate }: { onCreate(kind: NoteCreateKind): void }) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)

@@ -70,7 +70,7 @@ export function NoteListPlaceholder({
   )
 }
 
-/** Placeholder cards, delayed so that fast answers don't flicker. */
+/** Placeholder cards, delayed so that they don't flicker before fast responses. */
 function LoadingCards() {
   return (
     <div aria-busy className="animate-fade-in [animation-delay:150ms] [animation-fill-mode:backwards]">

@@ -20,7 +20,7 @@ export function RelativeTime(props: RelativeTimeProps) {
   return <RelativeTimeIn {...props} t={t} />
 }
 
-/** The same for rows of long lists, which get `t` from the list. */
+/** Like `RelativeTime`, for rows of long lists, which get `t` from the list. */
 export function RelativeTimeIn({ value, format = formatRelativeTime, t }: RelativeTimeProps & { t: TFunction }) {
   return <>{useClock(() => format(value, t))}</>
 }

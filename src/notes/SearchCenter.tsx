@@ -126,7 +126,7 @@ export function SearchCenter() {
       </PageHeader>
       <div className="mx-auto w-full max-w-[1040px] shrink-0 px-5 max-md:px-3">
         <div className="flex h-11 items-center gap-2 rounded-card border border-line-strong bg-input pr-2 pl-2 focus-within:border-accent focus-within:outline focus-within:outline-accent">
-          {/* A phone's field needs the room for what is typed. */}
+          {/* On phones, the compact switch leaves room for the text. */}
           {[true, false].map((compact) => (
             <div key={String(compact)} className={compact ? 'md:hidden' : 'max-md:hidden'}>
               <SearchScopeSwitch

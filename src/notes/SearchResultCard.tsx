@@ -12,7 +12,7 @@ interface SearchResultCardProps {
   index: number
   active: boolean
   pathLabel: string
-  /** The query that found this hit. Not the text in the search field, or every key press would render all cards again. */
+  /** The query that found this hit. Not the search field's text, or every key press would render all cards again. */
   query: string
   onActivate(index: number): void
   onOpen(hit: SearchHit): void

@@ -9,7 +9,7 @@ import './texts'
 const maxNamed = 12
 const longestBeginning = 60
 
-/** Converts a note's text to the other format. Warns about content that would be lost; returns `null` when the user cancels. */
+/** Converts a note to the other format. Warns about content that would be lost. Returns `null` if the user cancels. */
 export async function convertNoteText(
   note: Pick<Note, 'id' | 'content' | 'contentText' | 'contentFormat'>,
   target: 'markdown' | 'tiptap-json',

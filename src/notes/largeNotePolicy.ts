@@ -44,8 +44,8 @@ export function getNoteRuntimeDecision(note: MaybeNote): EditorRuntimeDecision |
 }
 
 /**
- * Prepares a note for the store without changing its content. The note in the main editor determines the runtime mode of
- * the page; a note in the second pane can only make it more restrictive.
+ * Prepares a note for the store without changing its content. The note in the main editor determines the runtime mode
+ * of the page; a note in the second pane can only make it more restrictive.
  */
 export function applyLargeRichTextPolicy(note: Note, { isBeside = false, shown }: Showing = {}): Note {
   const format = getOriginalContentFormat(note) ?? 'tiptap-json'

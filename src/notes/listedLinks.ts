@@ -1,7 +1,7 @@
 import type { NoteListItem } from '@/api/records'
 import { findListedTitle } from '@/offline'
 
-/** Returns the rows with links that have no text of their own showing the current titles of their notes. */
+/** Links without a text of their own show the title of their note. Replaces outdated titles in the rows' texts. */
 export function withTitlesOfNow(rows: NoteListItem[], findTitle = findListedTitle): NoteListItem[] {
   // Most rows have no links.
   if (!rows.some(({ links }) => links?.length)) return rows

@@ -36,10 +36,7 @@ export function listNotebooksForNew({
   return listOpenNotebooks([...notebooks.filter(isWritableNote), ...atHand])
 }
 
-/**
- * The notebook for new notes and dropped files when the user isn't asked: the current one, or the first top-level one of
- * the tree.
- */
+/** The notebook for new notes when the user isn't asked: the current one, or the first top-level one of the tree. */
 export function findDefaultNotebook(state: Parameters<typeof listNotebooksForNew>[0]): Notebook | undefined {
   const notebooks = listNotebooksForNew(state)
   return (
@@ -59,7 +56,7 @@ export function warnOfNoPlace(): void {
   toast.warning(t(mayWriteInSpace() ? 'common.needNotebookFirst' : 'common.onlyReader'))
 }
 
-/** The notebooks whose notes are hidden from lists and search results. The set keeps its identity until a lock changes. */
+/** The notebooks whose notes are hidden from lists and search results. Returns the same set until a lock changes. */
 export function useLockedNotebookIds(): ReadonlySet<string> {
   const own = useAppValue(({ notebooks }) => notebooks)
   const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)

@@ -2,8 +2,8 @@ import { callServer, type ServerCall } from '../callServer'
 import type { User } from '../records'
 
 /*
- * Requests before the user is signed in, or to check the session. They take the server's URL, which may not be stored yet.
- * They are never queued and never sign anyone out: the caller checks the response.
+ * Requests before the user is signed in, or to check the session. They take the server's URL, which may not be stored
+ * yet. They are never queued and never sign anyone out: the caller checks the response.
  */
 
 export interface SignInAnswer {
@@ -14,8 +14,8 @@ export interface SignInAnswer {
 }
 
 /**
- * After a password or code: `token` and `user`, or the `ticket` for the second factor. For `askWhoIsSignedIn`: the fields of
- * the user.
+ * After a password or code: `token` and `user`, or the `ticket` for the second factor. For `askWhoIsSignedIn`: the
+ * user's fields.
  */
 export interface SignInBody extends Partial<User> {
   token?: string

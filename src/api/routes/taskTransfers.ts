@@ -56,8 +56,8 @@ export function tasksOnServer(workspaceId: string) {
 }
 
 /**
- * Milliseconds. A transfer sends many requests in sequence. After a network failure, a request is repeated; the server runs
- * it only once.
+ * Milliseconds. A transfer sends many requests in sequence. They are repeated after a network failure, but the server
+ * runs each only once.
  */
 const requestTimeout = 30_000
 

@@ -81,8 +81,8 @@ export interface TaskMergeMetadata {
   titleStep?: string
   descriptionStep?: string
   /**
-   * Names that older versions use for the merge base and writer of a description. Devices may still have unsent changes with
-   * them.
+   * Older versions use these names for the merge base and writer of a description. Devices may still have such unsent
+   * changes.
    */
   descriptionBase?: string
   descriptionWriter?: string
@@ -233,8 +233,8 @@ export const taskRoutes = {
       failure: (status) => t('api.failed.request', { status }),
     }),
   /**
-   * Deletes a task with its subtasks. `age`: milliseconds since the user chose it. If others have edited the task since, it
-   * stays, and the request fails with `TASK_WRITTEN`.
+   * Deletes a task with its subtasks. `age`: milliseconds since the user chose it. If others have edited the task
+   * since, it stays, and the request fails with `TASK_WRITTEN`.
    */
   deleteTask: (id: string, age?: number) =>
     // Completes even if the page is closed.

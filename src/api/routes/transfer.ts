@@ -291,8 +291,8 @@ export const transferRoutes = {
   },
 
   /**
-   * Imports any number of notes in sequential batches. If a batch fails, the earlier ones stay. `room`: the total number of
-   * notes if further calls with `sortOrder` belong to the same import.
+   * Imports any number of notes in sequential batches. If a batch fails, the earlier ones stay. `room`: the total
+   * number of notes if further calls with `sortOrder` belong to the same import.
    */
   importNotes: async (
     notes: readonly ImportNote[],
@@ -431,8 +431,8 @@ async function readRows(response: Response): Promise<ExportedNote[]> {
 }
 
 /**
- * Sends memos in several requests, since their photos can exceed the size of one. The last batch goes first, since later
- * imports are placed above earlier ones.
+ * Sends memos in several requests, since their photos can exceed the size of one. The last batch goes first, since
+ * later imports are placed above earlier ones.
  */
 async function importMemos(
   path: string,

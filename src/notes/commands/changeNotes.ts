@@ -12,8 +12,8 @@ interface ChangeOutcome extends WriteOutcome {
 }
 
 /**
- * Changes fields of notes, for lists as well as for the open note. Unsaved text of an open note is saved first; then all
- * places on the page that show the notes are updated, with or without a realtime connection.
+ * Changes fields of notes, for lists as well as for the open note. Unsaved text of an open note is saved first; then
+ * all places on the page that show the notes are updated, with or without a realtime connection.
  */
 export async function changeNotes(
   context: Pick<NoteContext, 'app' | 'getState'>,

@@ -87,8 +87,8 @@ function chosenNote({ getState }: NoteContext): string | undefined {
 }
 
 /**
- * Finishes a note that doesn't open because the user is writing elsewhere or has changed the space. What they typed for it
- * is added to its title, after `name`.
+ * Finishes a note that doesn't open because the user is writing elsewhere or has changed the space. What they typed for
+ * it is added to its title, after `name`.
  */
 export async function finishUnopenedNote(
   context: Pick<NoteContext, 'app' | 'getState'>,

@@ -16,7 +16,7 @@ let making: { workspaceId: string; made: Promise<Notebook> } | null = null
 
 /**
  * The folder of a note for which none was chosen: the current folder, or the first one. A space that has none yet
- * gets one together with its first note. Returns `null` when there is no possible folder and the user was told so.
+ * gets one together with its first note. Returns `null` when there is no possible folder and the user was notified.
  */
 export async function resolveDefaultNotebook({
   app,

@@ -5,8 +5,8 @@ import { waitingTextOf } from '@/offline'
 import { openNotes } from '@/shell/openNotes'
 
 /**
- * Loads a note with its latest text, for exports and conversions. Text in an open editor is saved first; text that can't
- * reach the server is included as well.
+ * Loads a note with its latest text, for exports and conversions. Text in an open editor is saved first; text that
+ * can't reach the server is included as well.
  */
 export async function loadLatestNote(noteId: string): Promise<Note> {
   const open = await openNotes.flushEdits(noteId)

@@ -68,7 +68,7 @@ export function openNote(context: NoteContext, noteId: string, options: OpenNote
     },
     async request() {
       if (!note) return api.getNote(noteId)
-      // Otherwise, text typed while the server is unreachable would be merged with the note's own beginning as a foreign change.
+      // The merge base for text that is typed while the server is unreachable.
       rememberServerText(note)
       return note
     },

@@ -44,7 +44,7 @@ export async function renameNote(
     announce('sorna:knowledge-tree-changed', { reason: 'note-title-updated', resourceId: note.id, title })
   }
   const { updatedAt, version } = saved
-  // The version of a note edited together comes from its shared document. A version that arrives before the text would let a save overwrite it.
+  // A shared document brings its version together with its text. With the version alone, a save would revert the text.
   const isTextKnown = typeof version === 'number' && !isSharedHere(note.id)
   noteChanged(context, {
     id: note.id,

@@ -10,7 +10,7 @@ export interface WriteOutcome {
   waits: boolean
 }
 
-/** Writes each note separately, a few at a time. Changes that wait for the server aren't errors; one message reports them. */
+/** Writes each note separately, a few at a time. Changes that wait for the server are reported once, not as errors. */
 export async function writeNotes(noteIds: readonly string[], change: NoteChange): Promise<WriteOutcome> {
   const errors: unknown[] = []
   let notice: string | undefined

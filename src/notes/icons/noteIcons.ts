@@ -6,18 +6,18 @@ import { getTokenUserId } from '@/api/session'
 import { on } from '@/lib/events'
 
 /*
- * Cache of the user's icons for notes. Cards request their icon when they become visible; requests made shortly after each
- * other are combined.
+ * Cache of the user's icons for notes. Cards request their icon when they become visible; requests made shortly after
+ * each other are combined.
  */
 
-/** Milliseconds in which requests are combined, so that the list isn't rendered again in every frame while scrolling. */
+/** Milliseconds in which requests are combined, so that scrolling doesn't render the list again in every frame. */
 const batchDelay = 50
 const maxAtOnce = 200
 const firstRetry = 2000
 const maxRetry = 5 * 60_000
 /** `null` for notes without an icon. */
 const icons = new Map<string, string | null>()
-/** For each note, the time at which its icon was last requested or set. Answers to older requests are ignored. */
+/** For each note, the number of the request or change that set its icon. Responses to earlier ones are ignored. */
 const knownSince = new Map<string, number>()
 const pending = new Set<string>()
 /** Notes that will soon be visible. */
