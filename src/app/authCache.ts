@@ -4,8 +4,8 @@ import { decodeTokenPayload } from '@/api/session'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 
 /*
- * Caches the signed-in user, so that the application opens at once, even offline. Signing out deletes the record together
- * with the token.
+ * Caches the signed-in user, so that the application opens at once, even offline. Signing out deletes the record with
+ * the token.
  */
 
 const keyPrefix = 'sorna-auth-user:'

@@ -5,10 +5,7 @@ import { detectPlatformSurface } from '@/platform/surface'
 type StoredWorkspaceLayout = Exclude<WorkspaceLayoutMode, 'focus'>
 export type LayoutFallbackReason = 'focus' | 'right-split' | 'viewport'
 
-/**
- * 'standard': tree and editor. 'three-column': with the note list between them. 'focus': only the editor, in full screen.
- * Never stored.
- */
+/** 'standard': tree and editor. 'three-column': also the note list. 'focus': only the editor, never stored. */
 export const workspaceLayouts = ['standard', 'three-column', 'focus'] as const
 export type WorkspaceLayoutMode = (typeof workspaceLayouts)[number]
 

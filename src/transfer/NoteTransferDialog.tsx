@@ -22,7 +22,7 @@ import './texts'
 const rowHeight = 44
 const tones = { success: 'bg-success-muted', danger: 'bg-danger-muted' }
 
-/** Copies or moves notes between spaces: notes on the left, target on the right. The server checks each transfer first. */
+/** Copies or moves notes between spaces. The notes are on the left, the target on the right. */
 export function NoteTransferDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
   const transfer = useNoteTransfer()

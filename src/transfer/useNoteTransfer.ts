@@ -43,7 +43,7 @@ export function useNoteTransfer() {
   const [askNotes] = useState(latest)
   const [askNotebooks] = useState(latest)
   const [askCheck] = useState(latest)
-  /** The last request while it is unconfirmed. Repeated unchanged, since a new check would miss notes that were moved. */
+  /** The last request until it is confirmed. Repeated unchanged, since a new check would miss notes that were moved. */
   const unconfirmed = useRef<NoteTransferRequest | null>(null)
 
   /** Wraps a setter: each change of the selection discards the last check and result. */

@@ -186,8 +186,8 @@ function ListAndEditor({ isNoteListShown, isSearching }: { isNoteListShown: bool
 }
 
 /*
- * Dragging an edge changes a width many times a second. Only these two components read the widths, so that their children
- * don't render again.
+ * Dragging an edge changes a width many times a second. Only these two components read the widths, so that nothing else
+ * renders.
  */
 
 function SidebarColumn({ children }: { children: ReactNode }) {

@@ -1,6 +1,6 @@
 /*
- * Code that features load on demand, but may need offline. It complements `preloaders` (`screens.tsx`), and is a separate
- * module to keep the first load small.
+ * Code that features load on demand, but may need offline. Complements `preloaders` in `screens.tsx`. A separate
+ * module, to keep the first load small.
  */
 
 type Load = () => Promise<unknown>

@@ -17,8 +17,8 @@ export type WithTabSudo = <T>(
 type Settle = (sudoToken: string | null) => void
 
 /**
- * Runs actions that require the administrator's password. Asks for it once per open tab, and again when the server requires
- * it. Render `prompt` after the tab's other dialogs, so that it opens above them.
+ * Runs actions that require the administrator's password. Asks for it once per open tab, and whenever the server does.
+ * Render `prompt` after the tab's other dialogs, so that it opens above them.
  */
 export function useTabSudo(): [withTabSudo: WithTabSudo, prompt: ReactNode] {
   const kept = useRef<string>(null)

@@ -18,8 +18,8 @@ export function normalizeExcludePatterns(value: unknown): string[] {
 export const parseExcludePatternText = (text: string) => normalizeExcludePatterns(text.split(/[\r\n,]+/))
 
 /**
- * In the shell, a leading "**\/" matches at least one folder. So each such pattern is also sent without it, while fewer than
- * `maxPatterns` are sent. The user's own patterns take precedence.
+ * In the shell, a leading "**\/" matches at least one folder. So each such pattern is also sent without it, up to
+ * `maxPatterns` in all. The user's own patterns take precedence.
  */
 export function expandExcludePatternsForShell(patterns: readonly string[]): string[] {
   const own = [...new Set(patterns)].slice(0, maxPatterns)

@@ -4,8 +4,8 @@ import { createObservableValue } from '@/lib/observableValue'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 
 /*
- * State of server upgrades. It lives as long as the page, since upgrades continue while the settings are closed. The page
- * reloads afterwards.
+ * State of server upgrades. It lives as long as the page, since upgrades continue while the settings are closed. After
+ * an upgrade, the page reloads.
  */
 
 const firstDelay = 800

@@ -96,7 +96,7 @@ interface ShortcutImportRules {
   validate(chord: Chord, platform: ShortcutPlatform, id: string): string | undefined
 }
 
-/** Replaces all overrides by those of a file, and returns their number. Throws at the first error and changes nothing. */
+/** Replaces all overrides by those of a file. Returns their number. Throws at the first error and changes nothing. */
 export function importShortcutOverrides(text: string, rules: ShortcutImportRules): number {
   const value = parse(text)
   if (!isRecord(value)) throw importError('badFormat')

@@ -14,8 +14,8 @@ export function createAppActions({ getState, dispatch }: AppStore) {
   let lastShown = 0
 
   /**
-   * Loads the notebooks. Resolves to false on failure. Ignores outdated responses, and those of a workspace that the user
-   * has left: new notes would otherwise be created there.
+   * Loads the notebooks. Resolves to false on failure. Ignores outdated responses, and those of a workspace that the
+   * user has left: new notes would otherwise be created there.
    */
   async function refreshNotebooks(): Promise<boolean> {
     const requestNumber = ++lastRequest
