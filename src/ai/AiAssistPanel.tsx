@@ -230,7 +230,7 @@ function Answer({ text, loading }: { text: string; loading: boolean }) {
     <div
       ref={scroller}
       aria-busy={loading}
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: a long answer is scrolled by keys, too
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: long answers can be scrolled with the keyboard
       tabIndex={0}
       className="min-h-0 flex-1 overflow-y-auto overscroll-contain px-3.5 pb-3 -outline-offset-2"
     >

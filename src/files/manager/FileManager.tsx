@@ -160,7 +160,7 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
           onClick={state.toggleSelecting}
         />
       )}
-      {/* Readers may still have files of their own here that nothing needs. */}
+      {/* Users who can't write may still have unreferenced files of their own. */}
       {(mayWrite || found) && (
         <HeaderButton
           icon={busy === 'cleaning' ? <Spinner /> : <BrushCleaning />}
@@ -484,9 +484,7 @@ function Pages({ state }: { state: FileManagerState }) {
   )
 }
 
-/**
- * Accepts files dropped anywhere on the page. Counts nested drag events, so that child elements don't hide the overlay.
- */
+/** Accepts files dropped on the page. Counts nested drag events, so that child elements don't hide the overlay. */
 function useFileDrop(take: (files: readonly File[]) => unknown) {
   const depth = useRef(0)
   const [isOver, setOver] = useState(false)

@@ -100,7 +100,7 @@ function AttachmentMediaPreview({ kind, ...file }: PreviewProps & { kind: 'video
     return (
       <div className="rounded-card bg-surface p-4">
         <p className="mb-2 truncate text-secondary">{filename}</p>
-        {/* biome-ignore lint/a11y/useMediaCaption: what people upload has none */}
+        {/* biome-ignore lint/a11y/useMediaCaption: uploaded files have no captions */}
         <audio controls preload="metadata" src={source} className="w-full" />
       </div>
     )

@@ -39,6 +39,7 @@ export interface WordParagraph {
   spacing?: WordSpacing
   list?: WordListInfo
   shading?: string
+  /** Number of enclosing quotes. */
   quotes?: number
   /** Set for a line of code: its language, or '' if unknown. */
   code?: string
@@ -122,15 +123,12 @@ export interface WordImage {
 
 export interface WordTable {
   type: 'table'
-  /** Widths of the columns, from left to right. */
   colWidths?: number[]
   /** The widths were set by the user. */
   isFixed?: boolean
-  /** Horizontal cell margin in points, if not the default. */
+  /** Horizontal cell margin, if not the default. */
   cellMargin?: number
-  /** Indentation in points. */
   indent?: number
-  /** Number of enclosing quotes. */
   quotes?: number
   rows: WordTableRow[]
 }
@@ -139,7 +137,7 @@ interface WordTableRow {
   type: 'row'
   /** A header row, which is repeated on every page. */
   isHead?: boolean
-  /** Minimum height in points. */
+  /** The minimum height. */
   height?: number
   /** As in HTML, a cell that spans several rows is listed only in the first. */
   cells: WordTableCell[]

@@ -24,7 +24,6 @@ const characterWidths: readonly [RegExp, number][] = [
   [/[\p{Lu}+=<>~&]/u, 0.8],
 ]
 const otherWidth = 0.65
-/** Additional width of bold text, used by the root. */
 const boldness = 1.1
 const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&apos;' }
 
@@ -87,6 +86,7 @@ function escapeXml(text: string): string {
   return readable.replace(/[&<>"']/g, (character) => entities[character] ?? character)
 }
 
+/** Returns the start of a tag. The caller adds `>` or `/>`. */
 function tag(name: string, attributes: Record<string, string | number>): string {
   return `<${name} ${Object.entries(attributes)
     .map(([key, value]) => `${key}="${value}"`)

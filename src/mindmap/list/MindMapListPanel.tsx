@@ -123,7 +123,7 @@ export function MindMapListPanel({
     const Icon = isOpen ? FolderOpen : Folder
     return (
       <li key={id}>
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: for the pointer; what is inside has the keyboard */}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: a drop target; the buttons inside handle the keyboard */}
         <div
           {...dropZone(id)}
           onContextMenu={(event) => mayWrite && openMenu(event, id, 'mindmap-folder')}
