@@ -1,7 +1,7 @@
 import type { ContentFormat } from '@/api/records'
 import { extensionForMime } from './fileTypes'
 
-/* Metadata files and front matter of exported archives. Shared by the client and the server; `src/import` reads them. */
+/* Metadata files and front matter of exported archives, for client and server. `src/import` reads them. */
 
 interface ExportFailure {
   src: string

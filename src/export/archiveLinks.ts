@@ -9,8 +9,8 @@ import { encodePath } from './archiveNames'
 import { eachOutsideCode, replaceInSteps } from './inSteps'
 
 /*
- * Replaces links between the notes of an archive by relative file paths, which any program can follow. Links without a label
- * get the current title of their note. Links to a block end with `#^blk_…`.
+ * Replaces links between the notes of an archive by relative file paths, which any program can follow. Links without a
+ * label get the current title of their note. Links to a block end with `#^blk_…`.
  */
 
 export interface LinkedFile {
@@ -19,8 +19,8 @@ export interface LinkedFile {
 }
 
 /**
- * The original syntax of a link, so that the import can restore it: `t` shows its note's title, `w` has a label, `b` has a
- * label after an escaped `\|` in a table, `p` is a plain Markdown or HTML link.
+ * The original syntax of a link, which the import restores. `p`: a plain Markdown or HTML link. For `[[…]]`, `t` shows
+ * its note's title, `w` has a label, `b` has a label after an escaped `\|` in a table.
  */
 type LinkForm = 't' | 'w' | 'b' | 'p'
 
@@ -39,8 +39,8 @@ const inFootnoteTag = /<(?:div|sup)\b[^<>]*\sdata-footnote-[^<>]*$/
 const maxTag = 2000
 
 /**
- * Replaces the links of the note at `path`. `find` returns the notes of the same archive; other links stay. `forms`: see
- * `ArchivedPlace.links`.
+ * Replaces the links of the note at `path`. `find` returns the notes of the same archive; other links stay.
+ * `forms`: see `ArchivedPlace.links`.
  */
 export async function linkToFiles(
   markdown: string,

@@ -43,8 +43,8 @@ export function createArchiveFolder(name: string) {
 }
 
 /**
- * Unique names within a folder, ignoring case and Unicode normalization, as some file systems do. `take` returns the wanted
- * name, or adds the first free number from `number` on.
+ * Unique names within a folder, ignoring case and Unicode normalization, as some file systems do. `take` returns the
+ * given name, or adds the first free number from `number` on.
  */
 function createFolderNames() {
   const taken = new Set<string>()

@@ -70,8 +70,8 @@ interface NoteContext {
 }
 
 /**
- * Downloads all files of our own server in the text, four at a time. Passes each to `keep` at once, to save memory. Returns
- * the text with the paths of the files.
+ * Downloads all files of our own server in the text, four at a time. Passes each to `keep` at once, to save memory.
+ * Returns the text with the paths of the files.
  */
 export async function collectMarkdownAttachments(
   markdown: string,

@@ -41,7 +41,7 @@ function lineAt(cut: number, earliest: number, lines: readonly Line[]): Line | u
   return lines.find(({ top, bottom }) => top < cut && cut < bottom && top >= earliest)
 }
 
-/** The nearest offset above `end` that splits no line. Repeats, since moving up may split a line in another table cell. */
+/** The nearest offset above `end` that splits no line. Repeats, since this may split a line in another table cell. */
 function aboveLines(end: number, earliest: number, lines: readonly Line[]): number {
   let at = end
   for (let line = lineAt(at, earliest, lines); line; line = lineAt(at, earliest, lines)) at = Math.floor(line.top)

@@ -55,7 +55,7 @@ function pack(bytes: Uint8Array): Promise<Blob> {
   })
 }
 
-/** Reduces the image to 256 colours. null: it has too many different ones. */
+/** Reduces the image to 256 colours. Returns null if it has too many different ones. */
 export function indexColors(pixels: Uint32Array): { numbers: Uint8Array; palette: Uint8Array } | null {
   const { all, areas } = countColors(pixels)
   const flat = byCount(areas).filter((color) => (areas.get(color) ?? 0) >= minArea)

@@ -37,8 +37,8 @@ function isUsedBy(body: HTMLElement): (rule: CSSStyleRule) => boolean {
 }
 
 /**
- * The `@font-face` rules of the chosen families, with embedded files, so that lines break as measured. Of fonts that are
- * split by `unicode-range`, only the parts that the page has loaded.
+ * Returns the `@font-face` rules of the chosen families, with embedded files, so that lines break as measured. Of fonts
+ * that are split by `unicode-range`, only the parts that the page has loaded.
  */
 export async function embedFonts(isChosen: (family: string) => boolean): Promise<string> {
   const loaded = [...document.fonts].filter(({ status }) => status === 'loaded')

@@ -15,7 +15,7 @@ const maxWidth = lineWidth / 0.6
 /** In pixels, since letters extend beyond their boxes. */
 const margin = 3
 
-/** Renders a formula as an image, for Word documents. null: invalid formula. */
+/** Renders a formula as an image, for Word documents. Returns null if it is invalid. */
 export async function drawFormula(latex: string, isBlock: boolean): Promise<DrawnFormula | null> {
   const { html } = await renderLatex(latex, { displayMode: isBlock })
   if (!html) return null

@@ -2,7 +2,7 @@ import { findCodeRanges } from '@/content/codeRanges'
 import type { MarkdownRange } from '@/content/markdownTargets'
 import { createYieldToMain } from '@/lib/yieldToMain'
 
-/* Processes long texts in steps: a note may contain half a million links, which must not block the server or the page. */
+/* Processes long texts in steps. A note may have half a million links, which must not block the server or the page. */
 
 const pieceSize = 2 ** 19
 

@@ -21,8 +21,8 @@ interface NoteExportOptions extends MarkdownOptions {
 }
 
 /**
- * Exports a note as a Markdown file, or with its files as a ZIP archive. "cancelled": the user has closed the phone's save
- * dialog.
+ * Exports a note as a Markdown file, or with its files as a ZIP archive. "cancelled": the user has closed the phone's
+ * save dialog.
  */
 export async function exportSingleNote(
   noteOrId: Note | string,

@@ -50,8 +50,8 @@ export function noteContentToExportHtml(
 }
 
 /**
- * Converts a note to Markdown; Markdown notes stay as stored. Moves `data:` images to `folder`; without one, they stay in
- * the text. `linkedBlocks`: blocks that are exported with their ids, since other notes link to them.
+ * Converts a note to Markdown; Markdown notes stay as stored. Moves `data:` images to `folder`; without one, they stay
+ * in the text. `linkedBlocks`: blocks that are exported with their ids, since other notes link to them.
  */
 export function noteToExportMarkdown(
   { id = '', content, contentText, contentFormat }: NoteText,
@@ -72,7 +72,7 @@ export function htmlToExportMarkdown(html: string, linkedBlocks?: ReadonlySet<st
   return tidyMarkdownWhitespace(htmlToMarkdown(page, { isForFiles: true, linkedBlocks }))
 }
 
-/** Removes trailing spaces, except the two of a hard line break, and repeated blank lines. Code blocks stay unchanged. */
+/** Removes trailing spaces, except the two of a hard line break, and repeated blank lines. Code stays unchanged. */
 function tidyMarkdownWhitespace(markdown: string): string {
   let fence: Fence | null = null
   let blankLines = 0

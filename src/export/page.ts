@@ -8,7 +8,7 @@ import { type PrintableNote, renderPrintableNote } from './printableNote'
 import { fitWideParts, widePartStyles } from './wideParts'
 import './texts'
 
-/** Latin fonts come first, since Chinese fonts have full-width apostrophes and quotes, which look wrong in English words. */
+/** Latin fonts come first, since Chinese fonts have full-width quotes, which look wrong in English text. */
 export const textFonts =
   '-apple-system, BlinkMacSystemFont, "Segoe UI", Roboto, "Noto Sans", "Helvetica Neue", Arial, "Liberation Sans", "DejaVu Sans", "PingFang SC", "Microsoft YaHei", sans-serif'
 export const mono =

@@ -15,8 +15,8 @@ const mayBeShortened = /^(?:ARTICLE|DIV|SECTION|UL|OL|BLOCKQUOTE)$/
 const margin = 40
 
 /**
- * Paints a part of the page on a canvas. The browser renders it from an SVG image that contains the HTML, so the length of
- * the page isn't limited by the maximum canvas size.
+ * Paints a part of the page on a canvas. The browser renders it from an SVG image that contains the HTML, so the page
+ * can be longer than the maximum canvas size.
  */
 export async function paintPreviewSlice(
   { article, styleText, background, width }: PaintedPage,
@@ -82,8 +82,8 @@ async function loadPicture(svg: string, hasPictures: boolean): Promise<HTMLImage
 // ---- copying the visible part ----
 
 /**
- * Copies the article without the blocks outside of the slice. Spacers keep the positions of the others. Laying out a long
- * note for each of its pages would take longer than painting them.
+ * Copies the article without the blocks outside of the slice. Spacers keep the positions of the others. Laying out the
+ * whole note for each page would take longer than painting it.
  */
 function copyForSlice(article: HTMLElement, { offset, height }: PageSlice): HTMLElement {
   const start = article.getBoundingClientRect().top

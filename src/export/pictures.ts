@@ -13,7 +13,7 @@ export interface FailedResource {
 
 const pictureTimeout = 10_000
 
-/** Embeds all images as `data:` URLs. Images that can't be loaded are replaced by a placeholder, and added to `failures`. */
+/** Embeds all images as `data:` URLs. A placeholder replaces those that can't be loaded; `failures` lists them. */
 export async function inlinePreviewPictures(root: ParentNode, failures: FailedResource[]): Promise<void> {
   const cache = new Map<string, Promise<string>>()
   const failedBefore = [...failures]

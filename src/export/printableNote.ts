@@ -49,7 +49,7 @@ const settings = {
   FORBID_TAGS: words('style form button textarea select'),
 }
 
-/** Renders node kinds without text. null: nothing to do, or rendered later by `renderPrintableNote`. */
+/** Renders node kinds without text. null if there is nothing to do, or `renderPrintableNote` does it later. */
 const renderers: Record<EmptyKindName, Renderer | null> = {
   horizontalRule: null,
   hardBreak: null,

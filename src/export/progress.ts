@@ -22,9 +22,7 @@ function nameFirst(failures: readonly Parameters<typeof describeMissingFile>[0][
   return failures.slice(0, maxNamed).map(describeMissingFile).join('\n') + more
 }
 
-/**
- * The final message. Mentions notes with unsent changes (`unsentCount`), and those in locked folders, which are left out.
- */
+/** The final message. Mentions notes with unsent changes, and those in locked folders, which aren't exported. */
 export function describeExportResult(unsentCount: number, lockedCount = 0): string {
   return [
     t('export.exportComplete'),

@@ -52,7 +52,7 @@ export async function exportAllNotes(
     let size = 0
     for (let at = 0; at < total; at += 1) {
       const note = notes[at] as (typeof notes)[number]
-      notes[at] = converted
+      notes[at] = converted // frees the memory of the note's text
       const message = converting.replace(blank.title, () => note.title)
       onProgress({ phase: 'converting', current: at + 1, total, message })
       const folder = folders.open(note.notebookName || uncategorized)

@@ -3,7 +3,7 @@ import { NoteImageExportDialog } from './NoteImageExportDialog'
 import { lendImageExportDialog } from './NoteImageExportHost'
 import { type NoteImageExportOptions, requestNoteImageExport } from './request'
 
-/** Opens the image export dialog. false: cancelled or failed. */
+/** Opens the image export dialog. Returns false if the export is cancelled or fails. */
 export async function exportNoteAsImage(note: PrintableNote, options: NoteImageExportOptions = {}): Promise<boolean> {
   try {
     lendImageExportDialog(NoteImageExportDialog)

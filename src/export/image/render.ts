@@ -176,7 +176,7 @@ export const defaultDestination = () => (hasMediaStore() ? 'gallery' : 'download
 
 type Place = Pick<NoteImageExportResult, 'displayPath' | 'openUri' | 'openType'>
 
-/** Returns the location of the files. null: the user has closed the phone's dialog. */
+/** Returns the location of the files, or null if the user has closed the phone's dialog. */
 async function saveImageExportFiles(
   files: readonly NoteImageFile[],
   destination: NoteImageExportResult['destination'],
@@ -227,7 +227,7 @@ async function asOneFile(files: readonly NoteImageFile[], base: string): Promise
   return { blob: await zipPageImages(files), fileName: `${base}-pages.zip`, mimeType: 'application/zip' }
 }
 
-/** false: the browser can't share files, or requires a more recent click. */
+/** Returns false if the browser can't share files, or requires a more recent click. */
 async function shareFiles(files: readonly NoteImageFile[], title: string): Promise<boolean> {
   const shared = files.map(({ blob, fileName, mimeType }) => new File([blob], fileName, { type: mimeType }))
   if (!navigator.share || navigator.canShare?.({ files: shared }) === false) return false

@@ -24,7 +24,7 @@ interface Choice {
   notebookId: string
 }
 
-/** null: nothing is selected. Contains the versions of the notes as the page shows them. */
+/** Returns null if nothing is selected. Contains the versions of the notes as the page shows them. */
 export function scopeOf(
   { kind, selected, notebookId }: Choice,
   notes: readonly NoteListItem[],

@@ -18,9 +18,7 @@ export type ImageLocalization = ReturnType<typeof useImageLocalization>
 
 const askEvery = 1200
 
-/**
- * The scan for remote images, and the job that downloads them. The job runs on the server, also while the page is closed.
- */
+/** The scan for remote images, and the job that downloads them. The server continues it while the page is closed. */
 export function useImageLocalization() {
   const { refreshNotes } = useAppActions()
   const [scan, setScan] = useState<ImageLocalizationScan | null>(null)

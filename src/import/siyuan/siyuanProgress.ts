@@ -6,7 +6,6 @@ import { normalizeSiyuanPackageName, scanSiyuanZip } from './siyuanWorkspace'
 import '../texts'
 
 interface SiyuanProgressState {
-  /** A new id mounts a new card. */
   id: number
   tone: 'working' | 'success' | 'error'
   title: string

@@ -3,7 +3,7 @@ import { on } from '@/lib/events'
 
 const cookieKey = 'mi-cloud-cookie'
 
-/** The cookie gives full access to the cloud account, so it is only stored for this tab, until another user signs in. */
+/** The cookie gives full access to the cloud account: it is only stored for this tab, until another user signs in. */
 export function loadMiCloudCookie(): string {
   try {
     return sessionStorage.getItem(cookieKey) ?? ''
@@ -29,7 +29,7 @@ export function clearMiCloudCookie(): void {
   }
 }
 
-/** Deletes the cookie when another user signs in. */
+/** Call at start-up. Deletes the cookie when another user signs in. */
 export function forgetMiCloudCookieOfOthers(): void {
   let user = getTokenUserId()
   on('sorna:token-changed', () => {
