@@ -139,7 +139,7 @@ interface FinishedProps {
 /** Adds links, players, formulas and diagrams to the text. Rendered after it, so that its effects run later. */
 function Finished({ content, element, onDrawn }: FinishedProps) {
   const notes = use(LinkTitles)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for every text
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each text
   useLayoutEffect(() => {
     if (!element.current) return
     markSharedLinks(element.current, notes)

@@ -48,7 +48,7 @@ function readableStores<T>(own: UnsentStore<T>, name: string): UnsentStore<T>[] 
 
 const draftsOf = ({ pending, aside }: GuestDrafts) => [...aside, ...(pending ? [pending] : [])]
 
-/** false: the device's storage is full. */
+/** Returns false if the device's storage is full. */
 export function keepGuestDrafts(shareToken: string, texts: GuestDrafts): boolean {
   if (texts.pending || texts.aside.length > 0) return ownTexts.save(shareToken, texts)
   ownTexts.delete(shareToken)
@@ -68,7 +68,7 @@ export function takeOverGuestComment(shareToken: string): UnsentComment {
   return emptyComment
 }
 
-/** `place`: a share token or the id of a published note. `publication`: token of the publication that contains the note. */
+/** `place`: a share token or the id of a published note. `publication`: token of the publication with the note. */
 export function keepGuestComment(place: string, comment: UnsentComment, publication?: string): void {
   if (comment.text) ownComments.save(place, { ...comment, publication })
   else ownComments.delete(place)

@@ -7,9 +7,7 @@ const MarkdownEditor = lazyComponent(
   async () => (await import('@/markdown/large/MarkdownEditorOfSize')).MarkdownEditorOfSize,
 )
 
-/**
- * Timeout of each attempt, in milliseconds. Slow connections get more time with each; files that have arrived are cached.
- */
+/** Timeout of each attempt, in milliseconds. Each continues the last one, since files that have arrived are cached. */
 const loadTimeouts = [15_000, 30_000, 60_000]
 const loaded = new Set<unknown>()
 

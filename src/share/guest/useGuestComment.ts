@@ -28,7 +28,7 @@ export function useGuestComment(place: string, comments: readonly StoredComment[
   )
 
   useEffect(() => {
-    // The comment is stored already: the response to an earlier attempt was lost, or the page was closed before it.
+    // The server may have the comment already, if the response was lost or the page was closed before it arrived.
     const arrived = isSending ? undefined : comments.find(({ id }) => id === latest.current.id)
     if (!arrived) return
     const remainderOf = sentId.current === arrived.id ? remainderAfterSend : remainderAfterUnconfirmedSend
@@ -44,7 +44,7 @@ export function useGuestComment(place: string, comments: readonly StoredComment[
       sentId.current = id
       const stored = await request({ id, content: text.trim() })
       if (stored) change(remainderAfterSend(latest.current, stored.content))
-      // The server had stored an earlier attempt with another text. It stays, and the rest is sent as a new comment.
+      // If the server had already stored an earlier attempt with another text, the rest is sent as a new comment.
       isWhole = !stored || stored.content === text.trim()
     }
     setSending(false)
@@ -53,7 +53,7 @@ export function useGuestComment(place: string, comments: readonly StoredComment[
   return { text: comment.text, write: (text: string) => change(withCommentText(latest.current, text)), isSending, send }
 }
 
-/** The guest's unsent comment, once they may no longer comment (`isSilenced`) and the field is hidden. */
+/** The guest's unsent comment if the comment field is hidden, since they may no longer comment (`isClosed`). */
 export function useUnsendableComment(place: string, isClosed: boolean) {
   const [draft, setDraft] = useState<GuestDraft | null>(null)
   useEffect(() => {

@@ -26,7 +26,7 @@ const signInDelay = 800
 const messageDelay = 4000
 const retryDelay = 2000
 
-/** false for notes stored as HTML, too: the editor would lose their formatting. */
+/** Whether the link allows editing. Notes stored as HTML can't be edited, since they would lose their formatting. */
 export function canGuestEdit(copy: SharedNoteContent): boolean {
   const isHtml = copy.contentFormat !== 'markdown' && detectFormat(copy.content) === 'html'
   return !refusalOf(copy) && !isHtml
@@ -133,7 +133,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     else setMessage(messageOf(error, t('guestPage.failed')))
   })
 
-  /** Retries once if the session was renewed meanwhile. Otherwise the text becomes a draft, and the sign-in page opens. */
+  /** Retries once if the session was renewed. Otherwise, the text becomes a draft, and the sign-in page opens. */
   const signInAgain = async (): Promise<void> => {
     const signedIn = await askForViewer().catch(() => null)
     if (signedIn && !hasRenewed.current) {
@@ -342,7 +342,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   }
 }
 
-/** Updates version and time above the rich-text editor, but not its content. */
+/** Updates version and time of the note that the rich-text editor receives, but not its content. */
 function withVersion(session: EditorSession, { version, updatedAt }: SharedNoteSaveResult): EditorSession {
   return session.note.contentFormat === 'markdown'
     ? session

@@ -5,9 +5,7 @@ import '../texts'
 
 type Properties = Record<string, string | string[]>
 
-/**
- * Renders footnotes of Markdown notes like those of rich text. `contentClicks.ts` scrolls between reference and footnote.
- */
+/** Renders footnotes of Markdown notes like those of rich text. `contentClicks.ts` handles clicks on their links. */
 export const sharedFootnotes: FootnoteRenderer = {
   reference(identifier, number) {
     const jump = link(`#fn-${identifier}`, `[${number}]`, { dataFootnoteJump: identifier })

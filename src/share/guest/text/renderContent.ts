@@ -20,7 +20,7 @@ import '../texts'
 
 /*
  * Renders stored rich text as HTML for guests. The result must pass `sanitizeSharedHtml`. Formulas and diagrams are
- * placeholders, which `finishing.ts` fills in the page.
+ * placeholders, which `typesetSharedMath` and `drawSharedDiagrams` fill in the page.
  */
 
 type Render = (node: RichTextNode, children: () => string) => string
@@ -36,7 +36,7 @@ let titles: ReadonlyMap<string, string> = new Map()
 let highlighter: CodeHighlighter | null = null
 let footnoteText: (content: string, order: FootnoteOrder) => string = escapeSharedNoteHtml
 
-/** Loads what the content needs. Call before rendering: otherwise code isn't highlighted, and footnotes are plain text. */
+/** Call before rendering. Without it, code isn't highlighted, and footnotes are plain text. */
 export async function prepareRendering(content: string): Promise<void> {
   await Promise.all([
     content.includes('"codeBlock"') && prepareHighlighting(),
@@ -244,7 +244,7 @@ function image(attrs: RichTextNode['attrs']): string {
   return `<img src="${src}" alt="${escapeSharedNoteHtml(textOf(attrs?.alt))}"${turns}${size}${look}">`
 }
 
-/** `finishing.ts` adds the players of video sites. */
+/** Players of video sites are placeholders, too: see `mountSharedPlayers`. */
 function sharedVideo(attrs: RichTextNode['attrs']): string {
   const [src, name, page] = [textOf(attrs?.src), textOf(attrs?.filename), textOf(attrs?.originalUrl)]
   const caption = name && `<figcaption>${escapeSharedNoteHtml(name)}</figcaption>`
