@@ -53,7 +53,7 @@ import '../texts'
 
 interface DailyJournalViewProps {
   selectedDate: string
-  /** Increases whenever the user chooses the day that is already shown. */
+  /** Increases each time the user opens a day, so that a day already shown is loaded again. */
   asked: number
   onDateChange(day: string): void
   onWriteMoment(day: string, workspaceId: string): void

@@ -43,7 +43,7 @@ export function momentPlainText({ contentText }: Pick<DiaryPost, 'contentText'>)
   return markdownToPlainText(contentText) || contentText.trim()
 }
 
-/** Accepts up to nine images or one video. `held` lists the media that the moment already has. */
+/** Accepts up to nine images or one video. `held`: the kinds of the media that the moment already has. */
 export function sortOutFiles(
   files: readonly File[],
   held: readonly MediaKind[],

@@ -113,7 +113,7 @@ export const isBeingChanged = (id: string) => changes.has(changeKey(id)) || hasU
 export const hasUnsavedMomentChange = (id: string) =>
   listOwnAndOrphaned(changedMoments).some((record) => record.id === id)
 
-/** Checks whether a moment was deleted. Days with more moments are left to the timeline. */
+/** Checks whether a moment was deleted. Returns `false` if its day has too many moments to tell. */
 export async function isMomentDeleted(
   { id, createdAt }: Pick<DiaryPost, 'id' | 'createdAt'>,
   workspaceId: string,

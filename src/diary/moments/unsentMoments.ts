@@ -41,7 +41,7 @@ const maxDraftAge = 30 * 86_400_000
 export const newMoments = openUnsentStore<UnsentMomentRecord>('moments')
 export const changedMoments = openUnsentStore<UnsentMomentRecord>('moment-changes')
 
-/** Opens a store for the current user. It stays theirs even if somebody else signs in later. */
+/** Opens the store of the current user, which stays the same store after another user has signed in. */
 export function openUserMomentStore(name: 'moments' | 'moment-changes'): UnsentStore<UnsentMomentRecord> {
   const scope = getOfflineScope()
   return openUnsentStore(name, () => scope)
@@ -64,8 +64,8 @@ export function listOwnAndOrphaned(store: UnsentStore<UnsentMomentRecord>): Unse
 }
 
 /**
- * Continues a record as a new moment in `workspaceId`, without the files of the original moment. Returns the new key, or
- * `null` if it can't be stored.
+ * Continues a record as a new moment in `workspaceId`, without the files of the original moment. Returns the new key,
+ * or `null` if it can't be stored.
  */
 export async function moveToNewMoment(
   store: UnsentStore<UnsentMomentRecord>,

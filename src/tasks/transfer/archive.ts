@@ -297,7 +297,7 @@ interface LackingTask {
   images: TaskArchiveImage[]
 }
 
-/** Compares images by content, since names and URLs differ. Missing uploads still have the URL from the file. */
+/** Returns a function that compares images by content. Interrupted uploads left the URLs of the file in the text. */
 export function comparePictures(
   entries: OpenedTaskArchive['entries'],
   attachments: readonly TaskArchiveImage[],

@@ -150,8 +150,8 @@ export function clampInteger(value: unknown, otherwise: number, least: number, m
 }
 
 /**
- * A day, or a day with a time, as tasks hold them; undefined for what is no date. Spreadsheets write `2025/3/5` and put
- * a blank before the time.
+ * Converts a day, perhaps with a time, to the format of tasks. Accepts `2025/3/5` and a space before the time, as in
+ * spreadsheets. Returns null for an empty text, and undefined if it isn't a date.
  */
 export function readTaskDate(text: string | null): string | null | undefined {
   if (!text?.trim()) return null

@@ -46,7 +46,7 @@ const maxReordered = 200
 
 export const distinctWarnings = (warnings: readonly string[]) => [...new Set(warnings)].slice(0, maxWarnings)
 
-/** The titles of each task's ancestors, starting with the topmost. */
+/** Returns a function that joins the titles of a task's ancestors, starting with the topmost. */
 export function parentPaths<T extends { title: string }>(
   tasks: readonly T[],
   idOf: (task: T) => string,

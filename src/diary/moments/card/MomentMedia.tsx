@@ -154,7 +154,7 @@ export function MomentVideo({ id }: { id: string }) {
     )
   }
   return (
-    // biome-ignore lint/a11y/useMediaCaption: somebody's own recording
+    // biome-ignore lint/a11y/useMediaCaption: a user's recording has no captions
     <video
       src={diaryMediaUrl(id)}
       controls

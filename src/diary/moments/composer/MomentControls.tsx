@@ -167,7 +167,7 @@ function TimePicker({ time, isEditor, onChange }: { time: string; isEditor: bool
       className="w-72"
     >
       <p className="pb-2 text-sm text-tertiary">{t(isEditor ? 'diary.editDateHint' : 'diary.customDateHint')}</p>
-      {/* Prefilled, so that a changed day has a time, too. An incomplete value leaves the last complete one in force. */}
+      {/* Prefilled, so that a changed day has a time, too. Incomplete values don't replace the last complete one. */}
       <Input
         type="datetime-local"
         aria-label={t('diary.customDate')}
@@ -215,7 +215,7 @@ export function MediaTiles({ items, onRemove, onTryAgain }: MediaTilesProps) {
             )}
           >
             {item.type === 'video' ? (
-              // biome-ignore lint/a11y/useMediaCaption: somebody's own recording
+              // biome-ignore lint/a11y/useMediaCaption: a user's recording has no captions
               <video
                 src={item.previewUrl}
                 controls

@@ -19,7 +19,7 @@ interface Page {
   items: DiaryPost[]
   hasMore: boolean
   nextCursor: string | null
-  /** The first day shown; `null` for the newest. */
+  /** The day with which the list starts; `null` for the newest moments. */
   upTo?: string | null
   listed?: DiaryFilters
 }
@@ -162,7 +162,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
   return { ...page, stats, state, isLoadingMore, reload, loadMore, ...changes }
 }
 
-/** Replaces the beginning of a list and keeps the rest. Unchanged moments keep their identity and aren't rendered again. */
+/** Replaces the beginning of a list and keeps the rest. Unchanged moments keep their identity, to save renders. */
 function renewed(page: Page, { items, ...loaded }: Page): Page {
   const known = new Map(page.items.map((item) => [item.id, item]))
   const first = items.map((item) => {
