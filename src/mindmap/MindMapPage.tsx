@@ -340,7 +340,7 @@ function OpenMindMap({
         />
       </div>
       <footer className="flex h-[30px] shrink-0 gap-3.5 overflow-hidden whitespace-nowrap border-line border-t px-5 text-2xs text-quaternary leading-[29px] max-md:hidden">
-        {/* What has no room goes to a second line, which isn't seen. */}
+        {/* Shortcuts that don't fit wrap to a second line, which is hidden. */}
         <span className="flex min-w-0 flex-1 flex-wrap gap-x-3.5">
           {editor.canWrite &&
             shortcuts.map(([key, label]) => (
