@@ -89,7 +89,7 @@ export function createConfiguration(db: Database, secrets: Secrets) {
     return { endpoint: endpointOf(active), model: active.model }
   }
 
-  /** The endpoint for embeddings. A typed key takes precedence over the stored one, which is only sent to its own origin. */
+  /** The endpoint for embeddings. `probe`: unsaved settings. The stored key is only sent to its own origin. */
   function embeddingEndpoint(userId: string, probe?: EmbeddingProbe): Endpoint | undefined {
     const settings = settingsOf(userId)
     const source = probe?.source ?? sourceOf(settings)

@@ -30,7 +30,7 @@ export function withNamedLinks(note: Required<StoredContent>, titleOf: TitleOfNo
   }
 }
 
-/** Removes these titles from links that had none before, so that they follow the title of their note again. */
+/** Undoes `withNamedLinks`: links that had no title before follow the title of their note again. */
 export function followingTitles(
   next: ConvertedText,
   { content: before }: StoredContent,

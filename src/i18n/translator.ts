@@ -2,7 +2,7 @@ import type { TOptions } from 'i18next'
 import { type Language, languages, type TextTree, texts } from './texts'
 
 /*
- * A small replacement for i18next, which would be a fifteenth of the first load. Chinese and English only need one plural rule.
+ * A small replacement for i18next, which would add a fifteenth to the first load. Our languages need one plural rule.
  */
 
 export type Translator = ReturnType<typeof createTranslator>

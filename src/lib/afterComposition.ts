@@ -1,7 +1,7 @@
 /** Milliseconds after `compositionend` until editors have read the composed text. */
 const settlingDelay = 60
 
-/** Runs `run` now, or after the current IME composition: changing the text during one would lose the composed characters. */
+/** Runs `run` now, or after the current IME composition: a change of the text would lose the composed characters. */
 export function afterComposition(
   view: { readonly composing: boolean; readonly dom: HTMLElement },
   run: () => void,

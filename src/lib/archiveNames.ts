@@ -11,13 +11,13 @@ const looseAccent = /(?<![\p{L}\p{M}])\p{M}/u
 /** Code page 850 from byte 128 on, as Western Windows writes archive names. */
 const westernSigns =
   'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈıÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\u00ad±‗¾¶§÷¸°¨·¹³²■\u00a0'
-/** One or two accented letters between plain ones, as in Western words. Chinese bytes read this way leave other characters. */
+/** Accented letters as they occur in Western words. Chinese names in code page 850 contain other sequences, too. */
 const westernLetters =
   /(?<![^\0-\x7f])(?:[ÄÅÉÆÖÜØÑÃÕÁÂÀ]|[üéâäàåçêëèïîìæôöòûùÿøáíóúñ]?[üéâäàåçêëèïîìæôöòûùÿøáíóúñßãõªº](?![A-Z]))(?![^\0-\x7f])/g
 
 /**
- * Decodes archive names without an encoding flag: UTF-8, GB 18030 or code page 850. All names are judged together, since a
- * short GB 18030 name may be valid UTF-8 by chance.
+ * Decodes archive names without an encoding flag: UTF-8, GB 18030 or code page 850. All names are judged together,
+ * since a short GB 18030 name may be valid UTF-8 by chance.
  */
 export function createArchiveNameDecoder(names: Iterable<Uint8Array>): (name: Uint8Array) => string {
   const foreign: string[] = []

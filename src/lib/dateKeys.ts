@@ -1,6 +1,6 @@
 /*
- * A date key is a local day as text: "2024-05-06". Keys sort as text. Calculations use noon, so that daylight saving time
- * never leads to a neighbouring day.
+ * A date key is a local day as text: "2024-05-06". Keys sort as text. Calculations use noon, so that daylight saving
+ * time never leads to a neighbouring day.
  */
 
 const dateKey = /^(\d{4})-(\d{2})-(\d{2})$/

@@ -2,8 +2,8 @@
 const sampleLength = 20_000
 
 /**
- * Text files are UTF-8 unless a byte order mark or the page's own `<meta charset>` says otherwise. Bytes that aren't UTF-8
- * at all are read as Windows-1252 or GB 18030. `isPart`: the file goes on, and its last character may be cut.
+ * Text files are UTF-8 unless a byte order mark or the page's own `<meta charset>` says otherwise. Bytes that aren't
+ * UTF-8 at all are read as Windows-1252 or GB 18030. `isPart`: the file goes on, and its last character may be cut.
  */
 export function decodeText(file: ArrayBuffer | Uint8Array, isPart = false): string {
   const bytes = file instanceof Uint8Array ? file : new Uint8Array(file)

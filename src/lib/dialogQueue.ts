@@ -8,8 +8,8 @@ export interface QueuedDialog<Question, Answer> {
 }
 
 /**
- * Lets code without a component ask the user something. The component that subscribes shows one question at a time; without
- * one, questions wait.
+ * Lets code without a component ask the user something. The component that subscribes shows one question at a time;
+ * without one, questions wait.
  */
 export function createDialogQueue<Question, Answer>() {
   let count = 0

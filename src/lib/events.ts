@@ -72,7 +72,7 @@ export interface SornaEvents {
   'sorna:storage-changed': { reason: string }
   /** A dynamic import failed because the server is offline. */
   'sorna:code-missing': undefined
-  /** A conflict was merged. `note`: the server's version, `resolvedLocal`: the text of this page, `copy`: a conflict copy. */
+  /** A conflict was merged. `note`: server's version, `resolvedLocal`: this page's text, `copy`: conflict copy. */
   'sorna:note-conflict-auto-resolved': { noteId: string; note: object | null; resolvedLocal: object; copy?: object }
 
   // The knowledge tree
@@ -118,7 +118,7 @@ export interface SornaEvents {
     contentFingerprint: string | undefined
   }
   'sorna:offline-attachments-removed': { ids: string[] }
-  /** The local store is up to date: the lists of the current workspace, or with `offlineWorkspace` all downloaded notes. */
+  /** The local store has the latest lists of the workspace or, with `offlineWorkspace`, all downloaded notes. */
   'sorna:sync-snapshot-applied': { lastSyncAt: number } & (
     | { notesPulled: true; notebooksPulled: true; tagsPulled: true }
     | { offlineWorkspace: true }

@@ -1,6 +1,6 @@
 /**
- * Ignores responses that a newer request has replaced. With `const begin = latest()`, call `const isLatest = begin()` before
- * the request, and `if (!isLatest()) return` behind its `await`. `begin()` alone cancels the request under way.
+ * Recognizes outdated responses. Call the returned function before each request: it returns `isLatest`. After each
+ * `await`, drop the response unless `isLatest()`. A call without a request cancels the one under way.
  */
 export function latest(): () => () => boolean {
   let last = 0

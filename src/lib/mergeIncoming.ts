@@ -3,8 +3,8 @@ import { type TextChange, textChanges } from './textChanges'
 import { mergeTextPieces } from './threeWayMerge'
 
 /**
- * Changes that turn the text on screen into the incoming one, and keep what was typed since `base`. `sent`: earlier texts of
- * this editor, which the incoming one may contain.
+ * Changes that turn `shown`, the text on screen, into `incoming`, but keep what was typed since `base`. `sent`: earlier
+ * texts of this editor, which `incoming` may contain.
  */
 export function mergeIncoming(base: string, shown: string, incoming: string, sent: readonly string[] = []): ChangeSet {
   if (shown === base || shown === incoming) return ChangeSet.of(textChanges(shown, incoming), shown.length)

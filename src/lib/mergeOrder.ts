@@ -8,9 +8,9 @@ interface Writer {
 const start = '\0'
 
 /**
- * Merges two new orders of the list `base`. `belongs`: which names are in the result. `weightOf`: names with a low weight are
- * rather taken for moved than others. `keepsTo`: added and moved names follow the name that they were put behind, even if the
- * other side has moved it ("neighbours"), or stay at their place among the names that didn't move ("places").
+ * Merges two new orders of the list `base`. `belongs`: whether a name is in the result. `weightOf`: names with a low
+ * weight count as moved rather than others. `keepsTo`: added and moved names stay behind the name before them, even if
+ * the other side has moved it ("neighbours"), or at their position among the names that didn't move ("places").
  */
 export function mergeOrder(
   base: readonly string[],
@@ -52,8 +52,8 @@ function findMoved(
   const place = (name: string | undefined) => places.get(name as string) as number
   const moved = new Set<string>()
   if (known.every((name, index) => index === 0 || place(known[index - 1]) < place(name))) return moved
-  // The heaviest increasing subsequence stays, all others were moved. `rows` is a Fenwick tree of the best subsequences by
-  // the place of their last name.
+  // The heaviest increasing subsequence stays, all others were moved. `rows`, a Fenwick tree, has the best subsequences
+  // by the position of their last name.
   interface Row {
     weight: number
     last?: string
@@ -101,7 +101,7 @@ function arrange(
   }
 
   const followers = new Map<string, string[]>()
-  /** Names that were moved together with the one before them. They come after names that the other side put in between. */
+  /** For each name, the next one if both were moved together. Names that the other side put in between come first. */
   const along = new Map<string, string>()
   for (const writer of writers) {
     const opposite = writer === own ? other : own

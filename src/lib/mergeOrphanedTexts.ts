@@ -1,4 +1,4 @@
-/** Combines the unsent texts of one field that two closed windows left. If one contains the other, only the longer is kept. */
+/** Joins the unsent texts that two closed windows left for one field. A text that the other contains is dropped. */
 export function mergeOrphanedTexts(one: string, other: string, between: string): string {
   if (other.includes(one)) return other
   return one.includes(other) ? one : one + between + other

@@ -1,6 +1,6 @@
 /*
- * Finds pictures that a text contains as data URLs. The data is matched in parts of 50,000 characters: a single pattern for
- * all of it can overflow the stack of the regular-expression engine.
+ * Finds pictures that a text contains as data URLs. The data is matched in parts of 50,000 characters: a single pattern
+ * for all of it can overflow the stack of the regular-expression engine.
  */
 
 const beginning = /data:image\/[\w.+-]+;base64,/gi

@@ -1,7 +1,7 @@
 /** Long texts are compared in chunks of these sizes first, which is much faster than by character. */
 const pieces = [65_536, 1024]
 
-/** The smallest single range in which two texts differ. Surrogate pairs are never split: shared documents would lose them. */
+/** The smallest range in which two texts differ. Never splits surrogate pairs: shared documents would lose them. */
 export function replacedRange(before: string, after: string): { from: number; to: number; insert: string } {
   const shorter = Math.min(before.length, after.length)
   let from = 0

@@ -1,6 +1,6 @@
 /**
- * What was typed after `sent`, without the blanks in between. A text that doesn't go on after a blank or a new line is
- * another text, and comes back whole: "Yesterday" doesn't continue "Yes".
+ * The text typed after `sent`, without the space between them. Returns the whole text unless it continues `sent` after
+ * a space or line break: "Yesterday" doesn't continue "Yes".
  */
 export function textAddedSince(sent: string, text: string): string {
   const now = text.trimStart()

@@ -11,8 +11,8 @@ export interface TextChange {
 }
 
 /**
- * Upper bound for the work of a comparison. It counts comparisons, not time, so that every device gets the same result. Pass
- * one budget to all parts of a merge.
+ * Upper bound for the work of a comparison. It counts comparisons, not time, so that every device gets the same result.
+ * Pass one budget to all parts of a merge.
  */
 export interface DiffBudget {
   left: number
@@ -66,7 +66,7 @@ function compareLines(old: string, now: string, effort: DiffBudget): ChangeObjec
 
 const partOf = (value: string, { added = false, removed = false } = {}) => ({ value, added, removed, count: 1 })
 
-/** The length of the whole lines that are equal at the start and at the end. */
+/** The lengths of the equal lines at the start and at the end. */
 function changedLines(before: string, after: string): { start: number; end: number } {
   const { from, to } = replacedRange(before, after)
   const nextLine = before.indexOf('\n', to)
@@ -79,8 +79,8 @@ function changedLines(before: string, after: string): { start: number; end: numb
 const splitLines = (text: string) => text.split(/(?<=\n)/)
 
 /**
- * The changes between two texts, by line and in reverse order, so that they can be applied one by one. Unchanged lines are left
- * alone: what others type there stays.
+ * The changes between two texts, by line and in reverse order, so that they can be applied one by one. Unchanged lines
+ * are left alone: what others type there stays.
  */
 export function textChanges(before: string, after: string): TextChange[] {
   const parts = linesOf(before, after, usualEffort())
@@ -89,8 +89,8 @@ export function textChanges(before: string, after: string): TextChange[] {
 }
 
 /**
- * The changes between two texts by word, in order, for merges. Changed lines longer than `maxLength` (before and after, in
- * characters) give one change each.
+ * The changes between two texts by word, in order, for merges. Changed lines longer than `maxLength` (before and after,
+ * in characters) give one change each.
  */
 export function wordChanges(
   before: string,
@@ -183,7 +183,7 @@ export function findCommonSubsequence<T>(
   })
 }
 
-/** The change between two texts that stand between the same words, without the spaces that both have. */
+/** The change between two texts, without the spaces that both have at the start and at the end. */
 function withoutSpaces(before: string, after: string): TextChange | null {
   if (before === after) return null
   const shorter = Math.min(before.length, after.length)
@@ -194,10 +194,7 @@ function withoutSpaces(before: string, after: string): TextChange | null {
   return { from, to: before.length - end, insert: after.slice(from, after.length - end) }
 }
 
-/**
- * Moves an insertion or deletion that could stand in two places, so that it begins at a word: "b c " inserted behind "a "
- * instead of " b c" behind "a".
- */
+/** Moves an insertion or deletion with two possible positions to the start of a word: "b c " instead of " b c". */
 function atWords(before: string, change: TextChange, room: Pick<TextChange, 'from' | 'to'>): TextChange {
   const { from, to, insert } = change
   const moved = insert || before.slice(from, to)

@@ -41,8 +41,8 @@ export function withoutWords(text: string, content: string): string {
 export const wordsIn = (text: string): string[] => text.match(wordsAndSigns) ?? []
 
 /**
- * Whether `later` contains all words of `text` in their order. The last word may be incomplete in `text`, unless `isBegun`
- * denies it.
+ * Whether `later` contains all words of `text` in their order. Only the last word of `text` may be incomplete, if
+ * `isBegun` allows it.
  */
 export function isWordSubsequence(
   text: readonly string[],

@@ -3,8 +3,8 @@ import { type DiffBudget, findCommonSubsequence, type TextChange, wordChanges } 
 import { gapBetween, spacedWords, wordsIn } from './textWords'
 
 /*
- * Merges two edits of one plain text: a title, a description or Markdown. Changes in different places are both applied. Text
- * that both inserted at the same place is put one behind the other; text that both wrote is kept once.
+ * Merges two edits of one plain text: a title, a description or Markdown. Changes in different places are both applied.
+ * Text that both inserted at the same place is put one behind the other; text that both wrote is kept once.
  */
 
 /** What the caller knows about the authors of the two texts. */
@@ -12,8 +12,8 @@ export interface MergeHints {
   /** Earlier versions of `own` that were sent to the server, and which `other` may contain. */
   sent?: readonly string[]
   /**
-   * Whether `word` of the other text is an earlier or later state of `own`, typed by the same user. If so, only the longer one
-   * is kept. Otherwise they are two words.
+   * Whether `word` of the other text is an earlier or later state of `own`, typed by the same user. If so, only the
+   * longer one is kept. Otherwise they are two words.
    */
   isTyped?(word: string, own: string): boolean
 }
@@ -32,7 +32,7 @@ export interface TextMerge {
   clashes: string[]
 }
 
-/** Bounds for the comparison by word, which would block the server beyond them: length of a changed line, comparisons. */
+/** Limits for the comparison by word, so that it never blocks the server: length of a changed line, comparisons. */
 const maxByWordLength = 60_000
 const maxComparisons = 600_000
 /** Longer insertions at the same place, in characters of both, aren't compared: each is kept as a whole. */
@@ -99,7 +99,7 @@ interface Change extends TextChange {
   isSpared?: boolean
 }
 
-/** If both sides inserted letters into the same word at different places, reduces the two changes to these letters. */
+/** Marks removed spaces that stay. Reduces both sides' changes of one word to the letters that they inserted. */
 function apart(base: string, mine: readonly TextChange[], theirs: readonly TextChange[]): [Change[], Change[]] {
   function spare(changes: readonly TextChange[], others: readonly TextChange[]): Change[] {
     return changes.map((change) => {
@@ -121,7 +121,7 @@ function apart(base: string, mine: readonly TextChange[], theirs: readonly TextC
   return [own, other]
 }
 
-/** null unless the change only inserts letters into a word. Merging the digits of two numbers would give a third one. */
+/** null unless the change only inserts letters into a word. Digits aren't merged: they would give a third number. */
 function lettersIn(base: string, { from, to, insert }: TextChange): TextChange | null {
   const word = base.slice(from, to)
   const inWord = replacedRange(word, insert)
@@ -194,7 +194,7 @@ function mergeRange({ pieces, clashes }: TextMerge, before: string, written: Wri
   }
 }
 
-/** Only one text has changed here, or both in the same way. Unchanged characters at both ends keep their base position. */
+/** For a range that one side changed, or both alike. Unchanged characters at its ends keep their base position. */
 function changedIn(
   before: string,
   after: string,
@@ -222,8 +222,8 @@ interface Part extends MergedPiece {
 }
 
 /**
- * Merges two insertions at the same place. If they share most of their words, they are two states of one text, often sent by the
- * same user from another window, and are merged word by word. Otherwise one follows the other as a whole.
+ * Merges two insertions at the same place. If they share most of their words, they are two states of one text, often
+ * sent by the same user from another window, and are merged word by word. Otherwise one follows the other as a whole.
  */
 function mergeInsertions({ own, other, at, writing, effort }: Written): { pieces: MergedPiece[]; isClash: boolean } {
   const isEnded = own.endsWith('\n') && other.endsWith('\n')
@@ -286,8 +286,8 @@ function mergeInsertions({ own, other, at, writing, effort }: Written): { pieces
 const trailingPunctuation = /(?<=[\p{L}\p{N}])[^\p{L}\p{N}]+$/u
 
 /**
- * Whether two insertions are states of one text: at least half of the shorter one is in both. Single lines that begin alike and
- * then go different ways are two texts.
+ * Whether two insertions are states of one text: at least half of the shorter one is in both. Single lines that begin
+ * alike and then differ on both sides are two texts.
  */
 function isSameText(
   { own, other }: Pick<Written, 'own' | 'other'>,

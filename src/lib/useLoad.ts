@@ -2,8 +2,8 @@ import { useCallback, useEffect, useState } from 'react'
 import { latest } from './latest'
 
 /**
- * Loads now and whenever a dependency changes. Returns a function that loads again. `isLatest()` is false once a later load
- * has begun, or the component is gone.
+ * Loads now and whenever a dependency changes. Returns a function that loads again. `isLatest()` is false once a later
+ * load has begun, or the component has unmounted.
  */
 export function useLoad<T>(load: (isLatest: () => boolean) => Promise<T>, dependencies: unknown[]): () => Promise<T> {
   const [begin] = useState(latest)

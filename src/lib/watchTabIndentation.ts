@@ -3,9 +3,9 @@ import { isComposing } from './isComposing'
 const writingKeys = new Set(['Enter', 'Backspace', 'Delete'])
 
 /**
- * Decides whether Tab indents or moves the focus, so that keyboard users don't get trapped in an editor. Tab indents after
- * typing or clicking in the text, until Escape. Tab after Escape jumps behind the editor, past its checkboxes and buttons.
- * `notify` receives each change.
+ * Decides whether Tab indents or moves the focus, so that keyboard users don't get trapped in an editor. Tab indents
+ * after typing or clicking in the text, until Escape. Tab after Escape jumps behind the editor, past its checkboxes and
+ * buttons. `notify` receives each change.
  */
 export function watchTabIndentation(text: HTMLElement, notify: (isIndenting: boolean) => void): () => void {
   const page = text.ownerDocument

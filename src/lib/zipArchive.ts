@@ -36,8 +36,8 @@ const maxAtOnce = 2 ** 20
 const longestHead = 30 + 2 * 0xffff
 
 /**
- * Lists the files of an archive; each is unpacked on demand. Names are normalized to NFC, and may contain "..": check them
- * before you use them as paths.
+ * Lists the files of an archive; each is unpacked on demand. Names are normalized to NFC, and may contain "..": check
+ * them before you use them as paths.
  */
 export async function openZipArchive(file: Blob): Promise<ArchivedFile[]> {
   const { BlobReader, ERR_SPLIT_ZIP_FILE, Uint8ArrayReader, ZipReader } = await import('@zip.js/zip.js')
@@ -118,7 +118,7 @@ function faultOf({ encrypted, compressionMethod, symlink }: FileEntry): FaultOfA
 const isMarked = ({ bitFlag, extraFieldUnicodePath }: FileEntry) =>
   bitFlag?.languageEncodingFlag || extraFieldUnicodePath !== undefined
 
-/** `DOMException`: the file itself is gone or may not be read, so the archive isn't to blame. */
+/** `DOMException`: the file can't be read, for example because it was deleted. The archive may be intact. */
 function toFault(reason: FaultOfArchive, error: unknown): unknown {
   return error instanceof DOMException ? error : new BrokenArchiveError(reason, error)
 }

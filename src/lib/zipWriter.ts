@@ -2,7 +2,7 @@ import { Zip, ZipDeflate, ZipPassThrough } from 'fflate'
 import { createYieldToMain } from './yieldToMain'
 
 interface ZipFileOptions {
-  /** Store without compression, for photos and other compressed files. */
+  /** Already compressed, as photos are: the file is stored as it is. */
   isPacked?: boolean
   onPercent?(percent: number): void
 }
@@ -10,13 +10,13 @@ interface ZipFileOptions {
 const slice = 2 ** 18
 const maxHeld = 2 ** 23
 /**
- * Header fields of each entry. `os: 3` (Unix) keeps Windows programs from reading names in an old code page, and needs file
- * permissions in `attrs`. `flag` marks sizes that follow the data: the library omits it in the central directory, and some
- * programs then call the archive damaged.
+ * Header fields of each entry. `os: 3` (Unix) keeps Windows programs from reading names in an old code page, and needs
+ * file permissions in `attrs`. `flag` marks sizes that follow the data: the library omits it in the central directory,
+ * and some programs then call the archive damaged.
  */
 const signs = { os: 3, attrs: 0o100644 << 16, flag: 8 >> 1 }
 
-/** Writes an archive file by file. Finished parts are moved into blobs, which browsers keep on disk. Add one file at a time. */
+/** Writes an archive, one file at a time. Finished parts become blobs, which browsers keep on disk. */
 export function createZipWriter() {
   const done: Blob[] = []
   let fresh: Uint8Array<ArrayBuffer>[] = []

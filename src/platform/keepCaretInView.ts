@@ -1,6 +1,6 @@
 const room = 24
 
-/** Scrolls the caret into view, for instance after the keyboard has opened. In other fields, scrolls to the whole field. */
+/** Scrolls an editor's caret into view, for example after the keyboard has opened. Other fields scroll as a whole. */
 export function keepCaretInView(): void {
   const field = document.activeElement
   if (!(field instanceof HTMLElement) || field === document.body) return

@@ -26,7 +26,7 @@ export function getNativePlatform(): string | undefined {
   try {
     return nativeLayer()?.getPlatform?.()
   } catch {
-    return undefined // as above
+    return undefined // treated as a browser
   }
 }
 
@@ -51,8 +51,8 @@ export async function hideNativeSplashScreen(): Promise<void> {
 }
 
 /**
- * Calls `ask` with a plug-in. Rejects if the app lacks it. The plug-in is never returned from an async function: its proxy has a
- * `then`, and would be awaited.
+ * Calls `ask` with a plug-in. Rejects if the app lacks it. Never returns the plug-in itself from an async function: its
+ * proxy has a `then`, and would be awaited.
  */
 export async function withPlugin<Plugin, Answer>(
   name: string,

@@ -38,8 +38,8 @@ export function useNativeKeyboardInsets(): void {
 }
 
 /**
- * Calculates how much of the page the keyboard covers. Some systems lay it over the page. Others shrink the page, shortly before
- * or after the keyboard event.
+ * Calculates how much of the page the keyboard covers. Some systems lay it over the page. Others shrink the page,
+ * shortly before or after the keyboard event.
  */
 export function createKeyboardCover(page: { innerWidth: number; innerHeight: number }) {
   let keyboard = 0

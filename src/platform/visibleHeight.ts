@@ -1,10 +1,10 @@
-/** The height of the page in px. In the phone app it ends above the keyboard, and so does `bottom: 0` of fixed elements. */
+/** The height of the page in px. In the phone app, the page and its fixed elements end above the keyboard. */
 export function getPageHeight(): number {
   const style = getComputedStyle(document.documentElement)
   return window.innerHeight - (Number.parseFloat(style.getPropertyValue('--keyboard-cover')) || 0)
 }
 
-/** The visible height of the window in px. Some browsers lay the keyboard over the page and only shrink `visualViewport`. */
+/** The visible height in px. Some browsers lay the keyboard over the page, and only shrink `visualViewport`. */
 export function getVisibleHeight(): number {
   const { visualViewport } = window
   const page = getPageHeight()

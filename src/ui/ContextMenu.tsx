@@ -283,7 +283,7 @@ function onKeyboardClick(act: () => void): (event: ReactMouseEvent) => void {
   }
 }
 
-/** Ignores the end of the long onPress that opened the menu, which would select an item. */
+/** Ignores the end of the long press that opened the menu, which would select an item. */
 export function ignoreOpeningTouch(): () => void {
   function forget(): void {
     window.removeEventListener('touchstart', forget, true)

@@ -36,7 +36,7 @@ interface EmojiPickerProps {
   currentIcon: string
   /** Preferred position of the top left corner, in window pixels. */
   position: { top: number; left: number }
-  /** Part of a form that is saved later: hides the note that choices are saved at once. */
+  /** The picker is part of a form that is saved later: hides the hint that a choice is saved at once. */
   inForm?: boolean
   onSelect(emoji: string): void
   onClose(): void

@@ -3,7 +3,7 @@ import type { ComponentProps } from 'react'
 import { SidebarSearchInput } from './SidebarSearchInput'
 
 export interface InputProps extends ComponentProps<'input'> {
-  /** Turns it into the sidebar's search field, which reports its text by events only. Its container must be positioned. */
+  /** Makes it the sidebar's search field, which reports its text only by events. Needs a positioned container. */
   'data-sidebar-search'?: unknown
 }
 

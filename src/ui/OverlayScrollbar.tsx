@@ -9,8 +9,8 @@ interface OverlayScrollbarProps {
 }
 
 /**
- * A scrollbar over the content, without a width of its own. Add the class `sorna-knowledge-tree-custom-scroll-host` to the
- * scrolling element to hide its native scrollbar.
+ * A scrollbar over the content, without a width of its own. Add the class `sorna-knowledge-tree-custom-scroll-host` to
+ * the scrolling element to hide its native scrollbar.
  */
 export function OverlayScrollbar({ scroller, scrollerId, label }: OverlayScrollbarProps) {
   const track = useRef<HTMLDivElement>(null)

@@ -18,8 +18,8 @@ let sharedValue = ''
 let isSharedPending = false
 
 /**
- * A search field that reports its text only by events: delayed while the user types, and once per IME composition. All such
- * fields of the page share the text.
+ * A search field that reports its text only by events: delayed while the user types, and once per IME composition. All
+ * such fields of the page share the text.
  */
 export function SidebarSearchInput({
   ref,
@@ -176,7 +176,7 @@ function setSidebarSearchPending(pending: boolean): void {
   announce('sorna:sidebar-search-pending', { pending })
 }
 
-/** Another field's text only replaces the own one if the user isn't typing, or if both are equal. */
+/** Text from another field replaces this field's text only if the user isn't typing here, or if both are equal. */
 function shouldApplySearchSync(
   value: string,
   pendingValue: string | undefined,

@@ -41,7 +41,7 @@ const presets = [
 
 const light: readonly string[] = ['#e6edf3', '#ffffff']
 
-/** A palette for tag colours. Any event outside closes it. */
+/** A palette for tag colours. Clicks outside, scrolling and resizing close it. */
 export function TagColorPicker({ x, y, currentColor, title, trigger, onPick, onClose }: TagColorPickerProps) {
   const { t } = useTranslation()
   const root = useRef<HTMLDivElement>(null)

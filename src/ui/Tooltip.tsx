@@ -53,7 +53,7 @@ export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
 
   const show = (element: Element, after: number) => {
     clearTimeout(timer.current)
-    // It would cover the menu that the button has opened.
+    // A tooltip would cover the menu that the button has opened.
     timer.current = setTimeout(() => element.ariaExpanded !== 'true' && setAnchor(element), after)
   }
 

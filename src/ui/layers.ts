@@ -2,7 +2,7 @@ import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { isComposing } from '@/lib/isComposing'
 
 interface Layer {
-  /** Stacking order, highest on top. */
+  /** The highest is on top. */
   place: number
   close(): void
 }
@@ -12,9 +12,9 @@ const pages = new Set<Layer>()
 let lastPlace = 0
 
 /**
- * Closes the topmost layer on Escape and on the phone's back button, one per press. `close` may refuse, for example during a
- * save. `kind` 'page' is for states that aren't overlays (selected notes, search results, full screen): they are below all
- * overlays and get Escape only if the focused element doesn't use it.
+ * Adds a layer while `isOpen`. Escape and the phone's back button close the topmost layer. `close` may refuse, for
+ * example during a save. `kind` 'page' is for states that aren't overlays (selected notes, search results, full
+ * screen): they are below all overlays and get Escape only if the focused element doesn't use it.
  */
 export function useLayer(isOpen: boolean, close: () => void, kind?: 'page'): void {
   /** Assigned during rendering. Effects run from the inside out and would put a dialog above its content. */
@@ -43,8 +43,8 @@ export function useOpenLayer(open?: boolean, onOpenChange?: (open: boolean) => v
 }
 
 /**
- * A layer for a field that uses Escape itself, for example to clear its text. Active while the field has the focus. Spread
- * the result over the field.
+ * A layer for a field that uses Escape itself, for example to clear its text. Active while the field has the focus.
+ * Spread the result over the field.
  */
 export function useFieldLayer(needsEscape: boolean, cancel: () => void) {
   const [hasFocus, setFocus] = useState(false)

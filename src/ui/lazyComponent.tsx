@@ -23,9 +23,7 @@ interface LazyOptions<T> {
   Failed?: ComponentType<T & { onRetry(): void }>
 }
 
-/**
- * A component whose code is loaded when it is first rendered. After a failure, it shows an error and tries again on request.
- */
+/** A component whose code loads when it is first rendered. After a failure, it shows an error and a retry button. */
 export function lazyComponent<T extends object>(
   fetchCode: () => Promise<ComponentType<T>>,
   { Waiting = WaitingScreen, WayOut, isOptional, Failed }: LazyOptions<T> = {},
@@ -74,10 +72,7 @@ interface ClosableProps {
   onClose(): void
 }
 
-/**
- * `lazyComponent` for dialogs and drawers: errors are shown as a dialog, too. The code is loaded when the dialog first
- * opens.
- */
+/** `lazyComponent` for dialogs and drawers: shows errors as a dialog. The code loads when the dialog first opens. */
 export function lazyDialog<T extends ClosableProps>(fetchCode: () => Promise<ComponentType<T>>): LazyComponent<T> {
   const Opened = lazyComponent(fetchCode, { Waiting: () => null, Failed: NotLoadedDialog })
 

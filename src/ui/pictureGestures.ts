@@ -57,8 +57,8 @@ export function detectHorizontalSwipe(start: Point, end: Point, minDistance = 48
 export const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y)
 
 /**
- * Applies a pinch: one finger has moved from `before` to `at`. The point between both fingers stays in place. `middle`:
- * centre of the window.
+ * Applies a pinch: one finger has moved from `before` to `at`, the other one is at `other`. The image point between
+ * both fingers stays between them. `middle`: centre of the window.
  */
 export function pinch(
   view: PictureView,

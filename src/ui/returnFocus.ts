@@ -13,8 +13,8 @@ const rowSelector = '.ui-host, li, tr, article, [role="option"], [role="treeitem
 const neighbors = new WeakMap<Element, readonly Element[]>()
 
 /**
- * Remembers the text field in which the user types, so that the focus can return there after a click on a button or row.
- * Call once at start.
+ * Remembers the text field in which the user types, so that the focus can return there after a click on a button or
+ * row. Call once at start.
  */
 export function trackLastTextField(): void {
   const keep = () => {
@@ -34,13 +34,13 @@ function isText(target: EventTarget | null): target is HTMLElement {
 }
 
 /**
- * The text field in which the user typed before using only the mouse. null on touch devices, where the keyboard would cover
- * the page.
+ * The text field that the user last typed in, unless keys were used elsewhere since. null on touch devices, where the
+ * keyboard would cover the page.
  */
 export const getLastTextField = () => (lastText?.isConnected && !isTouchDevice() ? lastText : null)
 
 /**
- * The element that gets the focus after a dialog that opens now has closed. For a menu item, which is removed by then, the
+ * The element to focus once a dialog that opens now has closed. For a menu item, which is removed by then, it is the
  * button of its menu.
  */
 export function getFocusTarget(): HTMLElement | null {
@@ -106,8 +106,8 @@ export function useReturnFocus(open: boolean): (event: Event) => void {
 }
 
 /**
- * For menus and popovers. Returns the handler for `onCloseAutoFocus`: the focus returns to the text field in which the user
- * was typing, otherwise to the trigger.
+ * For menus and popovers. Returns the handler for `onCloseAutoFocus`: the focus returns to the text field in which the
+ * user was typing, otherwise to the trigger.
  */
 export function useReturnToText(open: boolean): (event: Event) => void {
   const origin = useOrigin(open)
@@ -133,8 +133,8 @@ export function useFocusAfterWork(isBusy: boolean): void {
 }
 
 /**
- * For buttons and switches: if one is removed with its row, the focus moves to the next row, or to the text field in which
- * the user was typing.
+ * For buttons and switches: if one is removed with its row, the focus moves to the next row, or to the text field in
+ * which the user was typing.
  */
 export function useFocusAfterRemoval(isDisabled = false): void {
   useLayoutEffect(() => leaveFocus, [])

@@ -9,7 +9,7 @@ const openOverlays = '[role="menu"], [aria-modal="true"]'
 const fields = 'input, textarea, select, [contenteditable="true"]'
 
 /**
- * For dialogs that open without a user action. They would take the focus of a user who is typing, whose next space would
+ * For dialogs that open by themselves. If the user is typing, the dialog would get the next keys, and a space would
  * press a button. Returns true once there was no input for a while, until `isWanted` is false.
  */
 export function useCanOpenDialog(isWanted: boolean): boolean {

@@ -11,8 +11,8 @@ import {
 import { announce } from '@/lib/events'
 
 /**
- * Dialogs, menus and popovers are a tenth of the code needed at start, but nothing opens before the page is visible. They
- * are loaded right after it, or on first use.
+ * Dialogs, menus and popovers are a tenth of the code needed at start, but nothing opens before the page is visible.
+ * They are loaded right after it, or on first use.
  */
 type Overlays = typeof import('./overlays')
 
@@ -22,9 +22,7 @@ export async function loadOverlays(): Promise<void> {
   loaded ??= await import('./overlays')
 }
 
-/**
- * Returns the overlays once `isOpen` is true and their code has loaded, null before. `cancel` is called if loading fails.
- */
+/** The overlays once `isOpen` is true and their code has loaded, null before. Calls `cancel` if loading fails. */
 export function useOverlays(isOpen: boolean, cancel: () => void): Overlays | null {
   const [overlays, setOverlays] = useState(loaded)
   if (!overlays && isOpen && loaded) setOverlays(loaded)
@@ -50,7 +48,7 @@ interface Opening {
   onOpenChange?(open: boolean): void
 }
 
-/** For menus and popovers. Until the first use, only the trigger is rendered; replacing it earlier would lose its focus. */
+/** For menus and popovers. Renders only the trigger until the first use: replacing it earlier would lose its focus. */
 export function useOpening(kind: 'menu' | 'dialog', { trigger, open, onOpenChange }: Opening) {
   const [isOwnOpen, setOwnOpen] = useState(false)
   const isOpen = open ?? isOwnOpen
@@ -80,7 +78,7 @@ export function useOpening(kind: 'menu' | 'dialog', { trigger, open, onOpenChang
   return { overlays, button, state: { open: isOpen, onOpenChange: change } }
 }
 
-/** A component of the overlays, used only inside of an open one, when the code has loaded. */
+/** A part of an overlay, such as `MenuItem`. Use it only inside of an open overlay, whose code has loaded. */
 export function overlayPart<T extends keyof Overlays>(name: T): Overlays[T] {
   // biome-ignore lint/correctness/noComponentHookFactories: made once, when the module that needs it loads
   const Part = (props: object) => loaded && createElement(loaded[name] as ComponentType<object>, props)

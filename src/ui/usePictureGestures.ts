@@ -27,8 +27,8 @@ interface GestureHandlers {
 }
 
 /**
- * One finger moves an enlarged image, or swipes to the next one if it isn't enlarged. Two fingers zoom. The mouse always
- * moves the image.
+ * One finger moves an enlarged image, or swipes to the next one if it isn't enlarged. Two fingers zoom. The mouse
+ * always moves the image.
  */
 export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom, step, tap }: GestureHandlers) {
   const [view, setView] = useState(wholePicture)

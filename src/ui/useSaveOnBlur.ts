@@ -3,8 +3,8 @@ import { type ChangeEvent, useState } from 'react'
 type TextElement = HTMLInputElement | HTMLTextAreaElement
 
 /**
- * Props for a field that is saved when it loses the focus. It follows `shown` until the user types, and saves only typed
- * text:
+ * Props for a field that is saved when it loses the focus. It follows `shown` until the user types, and saves only
+ * typed text:
  *
  *   <Input {...useSaveOnBlur(name, rename)} />
  */

@@ -33,7 +33,7 @@ export function createDocuments({ db, files, access, transaction }: Services) {
   let isReading = false
   let isClosed = false
 
-  /** Extracts the text of new files when somebody searches. */
+  /** Extracts the text of documents that have none yet. */
   async function readMissing(): Promise<void> {
     if (isReading) return
     isReading = true

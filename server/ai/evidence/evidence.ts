@@ -34,7 +34,7 @@ interface Source {
 }
 
 interface Passage {
-  /** Its position in the text. */
+  /** Index of the piece in the text. */
   place: number
   text: string
 }
@@ -130,7 +130,7 @@ export function createEvidence(services: Services) {
 
     const notes = within(request, user, space, scope)
     const titled = titling(request, user)
-    // Started first, so that the full-text search runs while the other thread is working.
+    // Started first, so that both searches run at the same time.
     const nearest = words.hasSubject(question) ? vectors.search(user, question, notes) : undefined
     const asked = words.rarestWords(question)
     const expression = asked.map(({ phrase }) => phrase).join(' OR ')

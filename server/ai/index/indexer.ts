@@ -19,8 +19,8 @@ import { type Piece, piecesOf } from './pieces'
 import { type Model, openVectorStore } from './store'
 
 /*
- * Updates the vectors in a separate thread. It compares note versions to find outdated vectors, so that saving notes needs no
- * extra work and the indexer continues correctly after a crash.
+ * Updates the vectors in a separate thread. It compares note versions to find outdated vectors, so that saving notes
+ * needs no extra work and the indexer continues correctly after a crash.
  */
 
 interface Worked {
@@ -328,7 +328,7 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
       model.id,
     )
     const { where, values } = notesFor({ userId, workspaceId })
-    // Existing vectors of the same model are reused. A rebuild replaces them one by one, so that the search keeps working.
+    // Vectors of the same model are reused. A rebuild replaces them one by one, so that the search keeps working.
     db.prepare(
       `UPDATE known SET refusals = 0${isAgain ? ", version = ''" : ''}
        WHERE modelId = @modelId AND noteId IN (SELECT id FROM notes WHERE ${where})`,

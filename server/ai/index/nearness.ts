@@ -1,6 +1,6 @@
 /*
- * Determines the distance below which a text counts as related to a question. Models have different scales: unrelated texts
- * may have a distance of 0.2 or of 0.9. Therefore, the question is also compared with texts on unusual subjects.
+ * Determines the distance below which a text counts as related to a question. Models have different scales: unrelated
+ * texts may have a distance of 0.2 or of 0.9. Therefore, the question is also compared with texts on unusual subjects.
  */
 
 export const strangers: readonly string[] = [
@@ -20,7 +20,7 @@ export function unrelatedDistance(question: readonly number[], others: readonly 
   return distances[1] ?? 1
 }
 
-/** The maximum distance of related notes. `best` is the distance of the nearest note, `apart` that of unrelated texts. */
+/** The maximum distance of related notes. `best`: of the nearest note, `apart`: of unrelated texts. */
 export const nearEnough = (best: number, apart: number) => Math.min(apart * 0.9, best + (apart - best) * 0.6)
 
 function cosineDistance(one: readonly number[], other: readonly number[]): number {

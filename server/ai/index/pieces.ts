@@ -11,8 +11,8 @@ const minTokens = 120
 const maxTokens = 450
 
 /**
- * Splits a text at line ends. The boundaries depend on the text itself and not on the position, so that an edit only changes
- * the nearby pieces.
+ * Splits a text at line ends. The boundaries depend on the text itself and not on the position, so that an edit only
+ * changes the nearby pieces.
  */
 export function piecesOf(title: string, text: string): Piece[] {
   const pieces: Piece[] = []

@@ -22,9 +22,9 @@ interface FoundPiece {
 export const indexFile = 'search-vectors.db'
 
 /**
- * `models`: endpoints with their models. `followed`: the indexed spaces and their models. `known`: the indexed version of
- * each note, or empty if it has to be rebuilt. `refused`: versions rejected by the provider, with the reason. `signs`:
- * compact vectors for a fast first comparison.
+ * `models`: endpoints with their models. `followed`: the indexed spaces and their models. `known`: the indexed version
+ * of each note, or empty if it has to be rebuilt. `refused`: versions rejected by the provider, with the reason.
+ * `signs`: compact vectors for a fast first comparison.
  */
 const tables = `
   CREATE TABLE IF NOT EXISTS models (
@@ -106,7 +106,7 @@ export function openVectorStore(folder: string) {
     return new Set(readHashes.all(modelId, noteId) as string[])
   }
 
-  /** Stores the pieces of a note; `vectors` has the new ones. A deferred transaction, which doesn't lock the other file. */
+  /** Stores the pieces of a note, and `vectors` for the new ones. Deferred, so as not to lock the attached database. */
   const keep = db.transaction(
     (
       model: Model,
@@ -158,8 +158,8 @@ export function openVectorStore(folder: string) {
   }
 
   /**
-   * `notes` is an SQL condition on the searched notes. It is slower than the comparison of vectors, so it is first applied
-   * only to the best matches.
+   * `notes` is an SQL condition on the searched notes. It is slower than the comparison of vectors, so it is first
+   * applied only to the best matches.
    */
   function nearest(
     model: Model,

@@ -79,7 +79,7 @@ export function useAppEventHandlers(): void {
   useEffect(startCopyNotices, [])
 }
 
-/** Leaves the selected folder if it was deleted or locked, or is no longer shared. */
+/** Leaves the selected folder if it was deleted or locked, or is no longer shared. Closes notes in locked folders. */
 function useLostNotebook(actions: AppActions, getState: () => AppState): void {
   const own = useAppValue(({ notebooks }) => notebooks)
   const shared = useAppValue(({ sharedNotebooks }) => sharedNotebooks)

@@ -104,7 +104,7 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
               <Search className="size-4.5 shrink-0 text-tertiary" />
               <input
                 type="text"
-                // biome-ignore lint/a11y/noAutofocus: the dialog's own focus comes late, and letters typed before are lost
+                // biome-ignore lint/a11y/noAutofocus: the dialog's own focus comes too late for the first letters
                 autoFocus
                 role="combobox"
                 aria-expanded={rows.length > 0}

@@ -99,7 +99,7 @@ export function NavRail({ variant }: { variant: 'desktop' | 'mobile' }) {
       />
       {isAccountHistoryAvailable() && <Accounts isLabelShown={isLabelShown} />}
       {isDesktopApp() && <SwitchToLocal isLabelShown={isLabelShown} />}
-      {/* It acts at once, so no slip from its neighbour may reach it. */}
+      {/* Signing out needs no confirmation. The gap prevents accidental clicks. */}
       <Divider isApart />
       <RailButton
         icon={LogOut}

@@ -15,8 +15,8 @@ import {
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 
 /*
- * The desktop program can have its own server with an account that signs in automatically. Users can switch to an account on
- * another server, and back.
+ * The desktop program can have its own server with an account that signs in automatically. Users can switch to an
+ * account on another server, and back.
  */
 
 /** The current account is on another server. */
@@ -58,7 +58,7 @@ export const switchToLocal = oneAtATime(async () => {
   location.reload()
 })
 
-/** Keeps the shell from signing in its own account again. */
+/** Signs out of the shell's own account, and keeps the shell from signing it in again. */
 export async function leaveLocalAccount(): Promise<void> {
   await clearDesktopLocalAuth().catch(() => {})
   writeLocalStorage('sorna-prefer-cloud', '1')

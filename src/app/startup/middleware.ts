@@ -9,8 +9,8 @@ import { installTaskUpdateSafety } from '@/tasks/saveGuard'
 import { installSaveSignoffRecorder } from '../performance/install'
 
 /*
- * Middleware around the page's `fetch` and around members of `api`, from the inside out: the last one sees a call first. The
- * names in the comments are window flags that shells and other copies of this code check.
+ * Middleware around the page's `fetch` and around members of `api`, from the inside out: the last one sees a call
+ * first. The names in the comments are window flags that shells and other copies of this code check.
  */
 
 /** Around `fetch`. */
@@ -25,8 +25,8 @@ const fetchLayers: readonly (() => void)[] = [
 ]
 
 /**
- * Around members of `api`. The innermost function is in `src/api/client.ts`. For tasks and habits, `startApi` has already added
- * the offline layer (`src/tasks/offline/install.ts`).
+ * Around members of `api`. The innermost function is in `src/api/client.ts`. For tasks and habits, `startApi` has
+ * already added the offline layer (`src/tasks/offline/install.ts`).
  */
 const memberLayers: readonly (() => void)[] = [
   /**

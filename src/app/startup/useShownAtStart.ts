@@ -7,10 +7,7 @@ import { isNoteInaccessible } from '@/offline'
 import { keepShownAtStart, readShownAtStart } from '@/shell/shownAtStart'
 import { useAppValue } from '@/shell/store'
 
-/**
- * After a reload, opens the note that was open in this window. After joining a shared folder, selects it, since "All notes"
- * doesn't contain it.
- */
+/** After a reload, opens the window's last note. After joining a shared folder, selects it: "All notes" lacks it. */
 export function useShownAtStart(): void {
   const context = useNoteContext()
   const [wanted] = useState(readShownAtStart)

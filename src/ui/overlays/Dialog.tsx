@@ -20,13 +20,13 @@ export interface DialogProps extends Omit<ComponentProps<'div'>, 'title'> {
   isTitleHidden?: boolean
   description?: ReactNode
   icon?: ReactNode
-  /** Width: sm 384, md 512, lg 768, xl 1024 px. On phones, sm and md are sheets at the bottom, lg and xl fill the screen. */
+  /** Width: sm 384, md 512, lg 768, xl 1024 px. On phones, sm and md are bottom sheets, lg and xl fill the screen. */
   size?: keyof typeof widths
   /** Buttons: cancel first, the main action last. */
   footer?: ReactNode
   /** false while closing would lose something. Then only the caller's own buttons can close the dialog. */
   dismissible?: boolean
-  /** Name of the close button, if closing is an answer. */
+  /** Name of the close button, for dialogs in which closing is a choice, such as "Not now". */
   closeLabel?: string
   /** Shown before the close button. */
   headerEnd?: ReactNode
@@ -121,7 +121,7 @@ export function Dialog({
   )
 }
 
-/** A held Enter would submit a form repeatedly, or one that it has just opened. */
+/** A held Enter would submit a form repeatedly, or submit the form that it has just opened. */
 function ignoreHeldEnter(event: KeyboardEvent): void {
   const isPressing = event.target instanceof Element && event.target.matches('button, input')
   if (event.repeat && event.key === 'Enter' && isPressing) event.preventDefault()
