@@ -1,4 +1,4 @@
-/** Runs `work` for all items, `atOnce` at a time: requests that queue in the browser would use up their timeouts. */
+/** Runs `work` for all items, `atOnce` at a time: requests that wait in the browser would time out. */
 export async function forEachConcurrent<T>(
   items: readonly T[],
   work: (item: T) => Promise<unknown>,

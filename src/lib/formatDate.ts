@@ -21,7 +21,7 @@ const numericTime = { month: 'numeric', day: 'numeric', ...twoDigits } as const
 const numbers = new Intl.NumberFormat('en')
 let language: string | undefined
 
-/** "5 minutes ago". Returns "" for times older than `days` days: use another format then. `say` returns the text. */
+/** "5 minutes ago". Returns "" for times older than `days` days. `say` translates an age. */
 export function formatRelative(
   moment: Moment,
   say: (age: Age, count?: number) => string,

@@ -52,8 +52,8 @@ function findMoved(
   const place = (name: string | undefined) => places.get(name as string) as number
   const moved = new Set<string>()
   if (known.every((name, index) => index === 0 || place(known[index - 1]) < place(name))) return moved
-  // The heaviest increasing subsequence stays, all others were moved. `rows`, a Fenwick tree, has the best subsequences
-  // by the position of their last name.
+  // The heaviest increasing subsequence stays, all others were moved. `rows` is a Fenwick tree with the
+  // heaviest subsequence for each position of its last name.
   interface Row {
     weight: number
     last?: string

@@ -51,8 +51,8 @@ export async function hideNativeSplashScreen(): Promise<void> {
 }
 
 /**
- * Calls `ask` with a plug-in. Rejects if the app lacks it. Never returns the plug-in itself from an async function: its
- * proxy has a `then`, and would be awaited.
+ * Calls `ask` with a plug-in. Rejects if the app lacks it. Never returns the plug-in itself from an async
+ * function: its proxy has a `then`, and would be awaited.
  */
 export async function withPlugin<Plugin, Answer>(
   name: string,

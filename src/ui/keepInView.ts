@@ -2,8 +2,8 @@ const loadingTimeout = 30_000
 const userActions = ['wheel', 'touchstart', 'pointerdown', 'keydown']
 
 /**
- * Calls `show` whenever the height of the text changes, since images, diagrams and formulas load later. Stops at the
- * user's first action, after 30 seconds, or when the returned function is called.
+ * Calls `show` whenever the height of the text changes, since images, diagrams and formulas load later.
+ * Stops at the user's first action, after 30 seconds, or when the returned function is called.
  */
 export function keepInView(text: Element, show: () => void): () => void {
   if (typeof ResizeObserver === 'undefined') return () => {}

@@ -86,7 +86,7 @@ export function createEvidence(services: Services) {
     `SELECT id, title, content, contentText, contentFormat FROM notes WHERE id IN (SELECT value FROM json_each(?))`,
   )
 
-  /** The searched notes as an SQL condition on `notes`. */
+  /** The searched notes as an SQL condition. */
   function within(request: FastifyRequest, user: SignedInUser, space: Space, scope: EvidenceScope) {
     const listed = access.rowFilter(user, space, 'read', { locked: access.lockedFor(request, user) })
     const where = [listed.where, 'notes.isTrashed = 0']
