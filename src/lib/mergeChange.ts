@@ -10,7 +10,7 @@ type Fields = Readonly<Record<string, unknown>>
 
 /**
  * The fields that the user has changed since `base`; all fields if there is none. Texts and lists are merged with those
- * of `now`, the record in the database. In other fields the user's value wins.
+ * of `now`, the current record. In other fields the user's value wins.
  */
 export function mergeChange({ base, ...sent }: Fields, now: Fields = {}): Record<string, unknown> {
   if (typeof base !== 'object' || base === null) return sent
@@ -29,7 +29,7 @@ function joinValue(base: unknown, own: unknown, now: unknown): unknown {
   return own
 }
 
-/** Merges two edited lists. If both changed the same item, the user's wins. New items stay behind the item before them. */
+/** Merges two edited lists. If both changed an item, the user's wins. New items stay behind the item before them. */
 export function mergeLists<T>(base: readonly T[], own: readonly T[], now: readonly T[]): T[] {
   const [before, mine, theirs] = [byKey(base), byKey(own), byKey(now)]
   const joined = new Map<string, T>()
