@@ -56,7 +56,7 @@ const maxAncestorLength = 12
 /** Indentation in px; smaller in narrow lists, to leave room for titles. */
 export const taskIndent = (depth: number, isNarrow: boolean) => Math.min(depth, 6) * (isNarrow ? 12 : 24)
 
-/** The height of a row. A second line shows description, ancestors and, in narrow lists, the due day. */
+/** The height of a row in px. Description, ancestors, creator and, in narrow lists, the due day need another line. */
 export function taskRowHeight({
   task,
   ancestors,
