@@ -2,12 +2,12 @@
  * Builds the server. Its routes are grouped into families, one file each in `routes/`; `src/api/routes/` has the client's
  * functions for them. To add one:
  *
- *   export const taskRoutes: RouteFamily = (app, { auth, access: everywhere, db, transaction, realtime }) => {
- *     const access = everywhere.of('tasks')                             // workspaces can switch this module off
+ *   export const taskRoutes: RouteFamily = (app, { auth, access: allAccess, db, transaction, realtime }) => {
+ *     const access = allAccess.of('tasks')                              // workspaces can switch this module off
  *     app.get<SpaceQuery>('/tasks', (request) => {
  *       const user = auth.requireUser(request)
  *       const space = access.openSpace(user, request.query.workspaceId) // 403 for workspaces of others
- *       const { where, values } = everywhere.listed(user, space, 'read', { table: 'tasks' })
+ *       const { where, values } = allAccess.rowFilter(user, space, 'read', { table: 'tasks' })
  *       return db.prepare(`SELECT … FROM tasks WHERE ${where}`).all(...values)
  *     })
  *     app.put<IdParams>('/tasks/:id', (request) => {
@@ -15,7 +15,7 @@
  *       const title = textOf(inputOf(request.body), 'title')            // validated: see `requests/input.ts`
  *       const task = access.require(user, 'write', findTask(request.params.id))  // 404 or 403
  *       transaction(() => …)                                            // all writes of this request
- *       realtime.publishNotesImported(task)                             // after the transaction
+ *       realtime.publishTasks(task, [task.id], user)                    // after the transaction
  *       return answer                                                   // sent as JSON
  *     })
  *   }
@@ -324,7 +324,7 @@ function openServices(settings: Settings): Services {
   }
   const library = createLibrary(services)
   documents.onStored((note, id) => {
-    // Without a connection id, the author's own page learns the new version, too.
+    // Without a connection id, the page that sent the text is notified, too.
     const writer = { id, connectionId: null }
     services.realtime.publishNoteUpdated(note, writer)
     library.tellListed(writer, note)

@@ -7,8 +7,8 @@ import { type IndexedText, searchedText } from '../notes/searchIndex'
 import { parseStoredJson } from '../requests/json'
 
 /*
- * The text of a note for models and their index. Links without own text are replaced by placeholders, which are later filled
- * with the titles that each user may read. This way, the indexed text doesn't depend on titles of other notes.
+ * The text of a note for models and their index. Links that show the title of their note are replaced by placeholders,
+ * so that the indexed text doesn't depend on other notes. `withTitles` fills in the titles that the user may read.
  */
 
 const mark = /⟦note:([0-9a-f-]{36})(?::([\w-]*))?⟧/g

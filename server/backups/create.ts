@@ -121,7 +121,7 @@ function noRoom(): HttpError {
   })
 }
 
-/** The parts of a "db-only" backup. Packed, the database needs a third of the space. */
+/** The parts of a "db-only" backup. It is also an archive, since compression saves two thirds of the space. */
 const smallParts = (copy: string, found: Inspection) => [{ name: databaseInZip, path: copy }, manifestOf(found, [])]
 
 function manifestOf(found: Inspection, missing: string[]): ZipPart {

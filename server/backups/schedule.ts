@@ -9,7 +9,7 @@ import { type BackupStore, isDatedInFuture } from './store'
 interface Failures {
   count: number
   reason: LocalizedText | null
-  /** Why the last automatic backup, which was made, could not be sent. */
+  /** The error if the last automatic backup was made, but could not be sent. */
   notSent?: LocalizedText | null
 }
 

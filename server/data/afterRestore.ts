@@ -27,7 +27,7 @@ const ofBackups = "(key LIKE 'backup.%' OR key LIKE 'mail.%' OR key LIKE 'webdav
  */
 export function afterRestore({ isFromOtherServer }: { isFromOtherServer: boolean }): readonly string[] {
   return [
-    // Sessions of the backup may have been ended since. This server's go on, unless the users are another server's.
+    // Sessions in the backup may have ended since. Current ones continue, unless the users come from another server.
     'DELETE FROM main.sessions',
     isFromOtherServer ? '' : own('sessions', 'userId IN (SELECT id FROM main.users)'),
     // Backup folder, schedule and channels, and the files that are only kept for backups.

@@ -28,7 +28,7 @@ export function openDataFolder(dataFolder: string): void {
     try {
       if (statSync(folder).mode & 0o077) chmodSync(folder, 0o700)
     } catch {
-      // Missing, or owned by another account, such as a mounted disk. The files in it have modes of their own.
+      // Missing, or owned by another account, such as a mounted disk, which keeps its permissions.
     }
   }
 }

@@ -18,10 +18,11 @@ interface Parties {
 type Step = string | ((db: Database, parties: Parties) => void)
 
 interface Fate {
-  /** A deleted workspace leaves its content to its owner's personal space. */
+  /** The content of the workspace moves to its owner's personal space. */
   workspaceDeleted: Step
-  /** Without a receiver: personal rows are deleted. */
+  /** No other account receives the data: personal rows are deleted. */
   accountDeleted: Step
+  /** The account is deleted, and another one receives its data. */
   handedOver: Step
 }
 
@@ -172,7 +173,6 @@ function leaveToOwners(table: string): string {
    WHERE userId = @user AND workspaceId IS NOT NULL;`
 }
 
-/** For tables that share folders: deletes the rows for folders of the workspace. */
 function deletedWithFolders(table: string): string {
   return `DELETE FROM ${table} WHERE notebookId IN (SELECT id FROM notebooks WHERE workspaceId = @workspace)`
 }

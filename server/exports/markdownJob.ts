@@ -79,7 +79,7 @@ const maxArriving = 2 ** 28
 const minCounted = 2 ** 23
 /** Bytes of the request besides its notes. */
 const maxHeadSize = 2 ** 20
-/** Characters of ids and dates, and of the path of an asset. */
+/** Maximum length in characters of ids and dates, and of the path of an asset. */
 const maxFactLength = 200
 const maxPathLength = 1000
 /** Characters of all titles, which are in memory while the archive is written. */

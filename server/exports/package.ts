@@ -54,7 +54,7 @@ const maxAtOnce = 2
 export function createPackages({ settings, db, access, files, documents, scheduler }: Services) {
   const workFolder = openWorkFolder(settings.dataFolder, 'packages')
 
-  /** Held until the download ends: it needs disk space, and postpones the removal of files. */
+  /** A slot is occupied until the download ends, since it needs disk space and postpones the removal of files. */
   const acquireDownload = createClientSemaphore(maxOfOne)
   const withSlot = createFairSemaphore(maxAtOnce)
 

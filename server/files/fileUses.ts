@@ -3,8 +3,8 @@ import { createIncrementalReader } from '../scheduling/incrementalReader'
 import type { Access, Database, Principal, Space } from '../types'
 
 /**
- * The files of a text that was copied from a note, an old version or an archive. `named`: all files that the source refers
- * to. `shown`: those that it may show. Only these are shown by the copy, too: its author didn't add any reference.
+ * The files of a text that was copied from a note, an old version or an archive. `named`: all files that the source
+ * refers to. `shown`: those that it may show. The copy shows the same ones, whether or not its author may read them.
  */
 export interface InheritedFiles {
   named: ReadonlySet<string>
@@ -87,9 +87,9 @@ type Holder = 'noteId' | 'taskId'
 type Source = Partial<Record<Holder, string>>
 
 /**
- * Records which files a text shows after a save. A reference is checked when it is added, and only counts if its author may
- * read the file: otherwise users could open any file by its id. Refused references stay refused. If they were checked again,
- * the next save by a user with the right to the file would open it to the author of the reference.
+ * Records which files a text shows after a save. A reference is checked when it is added, and only counts if its author
+ * may read the file: otherwise users could open any file by its id. Refused references are never checked again, since the
+ * next save by a user with the right to the file would open it to the author of the reference.
  */
 export function recordFileUses(
   { db, access }: FileServices,

@@ -40,7 +40,7 @@ export interface Archive {
 const packed =
   /\.(?:png|jpe?g|gif|webp|avif|heic|mp4|mov|webm|m4[av]|mp3|ogg|zip|docx|xlsx|pptx|pdf|woff2?|gz|7z|rar)$/i
 
-/** Limits for archives from outside: number of entries, bytes read into memory, bytes that are read even on a full disk. */
+/** Limits for uploaded archives: entries, bytes of an entry in memory, bytes that are read even on a full disk. */
 const maxFiles = 1_000_000
 const maxInMemory = 64 * 2 ** 20
 const maxAlwaysRead = 2 ** 20
@@ -105,8 +105,8 @@ export async function writeZip(path: string, parts: Iterable<ZipPart> | AsyncIte
 export class ArchiveError extends Error {}
 
 /**
- * Opens an archive on the disk and reads its directory. Entries are only inflated when they are read. `maxBytes`: the most bytes
- * that the inflated content may have in addition to the archive's size, by default half of the free disk space.
+ * Opens an archive and reads its directory. Entries are only inflated when they are read. `maxBytes`: by how much the
+ * inflated content may exceed the size of the archive, by default half of the free disk space.
  */
 export async function openZip(path: string, { maxBytes }: { maxBytes?: number } = {}): Promise<Archive> {
   const source = await openPromise(path, { autoClose: false, decodeStrings: false, validateEntrySizes: true }).catch(

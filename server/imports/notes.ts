@@ -52,7 +52,7 @@ interface ImportTarget {
   notebookId?: string
   /** Name of the folder for notes without one, if there is no target. */
   folder: string
-  /** Total number of notes if they are sent in several lists, so that later lists are sorted below this one. */
+  /** Number of notes in this list and all later ones: reserves positions for them in the sort order. */
   room?: number
   /** The notes' files, from `importFiles`. The caller deletes them after a failure. */
   files?: ReceivedFile[]

@@ -37,7 +37,7 @@ export async function rollBackProvisional(
   }
 }
 
-/** Call in a transaction, with the newest records first, so that folders are empty when their turn comes. */
+/** Call in a transaction, with the newest records first, so that folders are empty when they are deleted. */
 function rollBack(db: Database, things: readonly string[]): void {
   const findUsed = db.prepare(
     `SELECT 1 FROM notes WHERE id = @id AND (version > 1

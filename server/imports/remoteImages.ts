@@ -60,7 +60,7 @@ const maxFailures = 500
 const maxFetched = 10_000
 /** Milliseconds between updates of a job's record. */
 const storeEvery = 2000
-/** Updates take at most 1/100 of the time, since the records of long jobs are large. */
+/** The pause after an update, as a multiple of its duration: the records of long jobs are large. */
 const shareOfTime = 100
 const summaryOfChange = '网络图片本地化'
 

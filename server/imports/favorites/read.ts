@@ -80,7 +80,7 @@ interface List {
   groups: Map<string, Group>
 }
 
-/** Runs a short piece of work in the user's turn. */
+/** Runs `piece` when the scheduler gives the user a turn. */
 type Schedule = <T>(piece: () => T) => Promise<T>
 
 /** Throws an `HttpError` that names the kind of archive if it has no favorites. */

@@ -19,13 +19,13 @@ export interface PackageImportOptions extends ImportOptions {
 
 type Account = NonNullable<PackagePrincipal['suggestedTarget']>
 
-/** Too deep folders are moved up, out of folders that may have been closed to some members. */
+/** Folders that are too deep are moved up, perhaps out of a folder that was closed to some members. */
 export const tooDeepForMembers: LocalizedText = {
   en: 'Folders of the package lie deeper in each other than they can here, so its members can’t be restored.',
   zh: '数据包中的目录层级过深，无法恢复成员与权限',
 }
 const maxNamed = 50
-/** Names of closed folders in the list of members, for all members together. */
+/** Names of inaccessible folders in the list of members, for all members together. */
 const maxClosedNamed = 1000
 const roles: readonly WorkspaceRole[] = ['viewer', 'commenter', 'editor', 'admin', 'owner']
 const grantable: readonly (Right | 'none')[] = ['none', 'read', 'comment', 'write', 'maintain', 'manage']

@@ -24,7 +24,7 @@ export interface DocumentContext {
   simplified(type: string): void
 }
 
-/** Text marks and their HTML elements, from the innermost. */
+/** HTML elements of SiYuan's text marks, innermost first. */
 const marks: readonly [word: string, tag: string][] = [
   ['code', 'code'],
   ['kbd', 'code'],
