@@ -4,7 +4,7 @@ import type { Access, Database, Principal, Space } from '../types'
 
 /**
  * The files of a text that was copied from a note, an old version or an archive. `named`: all files that the source
- * refers to. `shown`: those that it may show. The copy shows the same ones, whether or not its author may read them.
+ * refers to. `shown`: those that it may show. The copy shows no others, since its author didn't add any reference.
  */
 export interface InheritedFiles {
   named: ReadonlySet<string>
@@ -88,8 +88,8 @@ type Source = Partial<Record<Holder, string>>
 
 /**
  * Records which files a text shows after a save. A reference is checked when it is added, and only counts if its author
- * may read the file: otherwise users could open any file by its id. Refused references are never checked again, since the
- * next save by a user with the right to the file would open it to the author of the reference.
+ * may read the file: otherwise users could open any file by its id. Refused references are never checked again: the next
+ * save by a user with the right to the file would open it to the author of the reference.
  */
 export function recordFileUses(
   { db, access }: FileServices,
