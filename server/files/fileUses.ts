@@ -88,8 +88,8 @@ type Source = Partial<Record<Holder, string>>
 
 /**
  * Records which files a text shows after a save. A reference is checked when it is added, and only counts if its author
- * may read the file: otherwise users could open any file by its id. Refused references are never checked again: the next
- * save by a user with the right to the file would open it to the author of the reference.
+ * may read the file: otherwise users could open any file by its id. Refused references are never checked again: the
+ * next save by a user with the right to the file would open it to the author of the reference.
  */
 export function recordFileUses(
   { db, access }: FileServices,
