@@ -136,7 +136,6 @@ function manifestOf(found: Inspection, missing: string[]): ZipPart {
   return { name: manifestInZip, bytes: JSON.stringify(manifest) }
 }
 
-/** The files that the given database refers to. */
 export function filesIn(database: string): { id: string; name: string; isFont: 0 | 1 }[] {
   const db = new SqliteDatabase(database, { readonly: true })
   try {

@@ -318,7 +318,6 @@ export function createHistory(services: Services, library: Library) {
     limits.endOwnLinks(userId)
   }
 
-  /** Rolls back a failed import. */
   async function giveUp(user: Principal, id: string, localize: Localize, error: LocalizedText): Promise<void> {
     await revertAll(user, rowOf(user, id), localize, error)
   }
